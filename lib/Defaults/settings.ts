@@ -1,0 +1,43 @@
+/**
+ * What belongs to the service and could change: its hosts, its domains, its root key.
+ * Settings are read when they are used, so an environment variable set after start-up still counts.
+ */
+const fromEnvironment = (name: string): string | undefined => process.env[name] || undefined
+
+export const settings = {
+  get chatUrl() {
+    return fromEnvironment('ZODADEZ_CHAT_URL') ?? 'wss://web.whatsapp.com/ws/chat'
+  },
+  get origin() {
+    return fromEnvironment('ZODADEZ_ORIGIN') ?? 'https://web.whatsapp.com'
+  },
+  /** The service's long-term root public key, 64 hex digits. There is no default: without it no handshake succeeds. */
+  get rootKey() {
+    return fromEnvironment('ZODADEZ_ROOT_KEY')
+  },
+  get mediaHost() {
+    return fromEnvironment('ZODADEZ_MEDIA_HOST') ?? DEFAULT_HOSTS.media
+  },
+  get linkHost() {
+    return fromEnvironment('ZODADEZ_LINK_HOST') ?? DEFAULT_HOSTS.link
+  },
+  get callHost() {
+    return fromEnvironment('ZODADEZ_CALL_HOST') ?? DEFAULT_HOSTS.call
+  },
+  /** Where the newest client version is published. Without it the built-in version serves. */
+  get versionUrl() {
+    return fromEnvironment('ZODADEZ_VERSION_URL')
+  },
+}
+
+/** The defaults by themselves, for wire data that must never follow an environment variable. */
+export const DEFAULT_HOSTS = {
+  media: 'mmg.whatsapp.net',
+  link: 'wa.me',
+  call: 'call.whatsapp.com',
+} as const
+
+/** Domains are part of the addresses on the wire; they are fixed. */
+export const USER_SERVER = 's.whatsapp.net'
+export const GROUP_SERVER = 'g.us'
+export const LEGACY_USER_SERVER = 'c.us'

@@ -1,0 +1,18 @@
+/** The one error that callers are meant to act on: its code says what to do, its data what it was about. */
+export class StatusError extends Error {
+  override readonly name = 'StatusError'
+  readonly output: { readonly statusCode: number }
+  readonly data: unknown
+
+  constructor(message: string, { statusCode = 500, data = null }: { statusCode?: number; data?: unknown } = {}) {
+    super(message)
+    this.output = { statusCode }
+    this.data = data
+  }
+}
+
+export const isStatusError = (error: unknown): error is StatusError => error instanceof StatusError
+
+/** The status code of an error, or nothing when it carries none. */
+export const statusCodeOf = (error: unknown): number | undefined =>
+  isStatusError(error) ? error.output.statusCode : undefined
