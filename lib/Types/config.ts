@@ -1,0 +1,84 @@
+import type { Agent } from 'node:https'
+import type { proto } from '../../ZIZidur'
+import type { AuthenticationCreds, AuthState, TransactionalKeyStore, TransactionOptions } from './auth'
+import type { LIDMapping } from './events'
+import type { GroupMetadata } from './group'
+import type { Logger } from './logger'
+import type { WAMessageContent, WAMessageKey } from './message'
+import type { SignalRepository } from './signal'
+
+/** Primary, secondary and tertiary version of the client that the service sees. */
+export type VersionTriple = [number, number, number]
+/** Operating system, browser and system version shown on the phone's list of linked devices. */
+export type BrowserIdentity = [string, string, string]
+
+/** A cache that the caller may bring; the engine never closes one it was given. */
+export interface CacheStore {
+  get<T>(key: string): T | undefined | Promise<T | undefined>
+  set<T>(key: string, value: T): unknown
+  del(key: string): unknown
+  flushAll(): unknown
+}
+
+export interface HttpOptions {
+  headers?: Record<string, string>
+  signal?: AbortSignal
+}
+
+export interface SocketConfig {
+  version: VersionTriple
+  browser: BrowserIdentity
+  waWebSocketUrl: string | URL
+  connectTimeoutMs: number
+  keepAliveIntervalMs: number
+  logger: Logger
+  /** Report own sent messages and own app-state changes as events too. */
+  emitOwnEvents: boolean
+  defaultQueryTimeoutMs: number | undefined
+  customUploadHosts: { hostname: string; maxContentLengthBytes?: number }[]
+  retryRequestDelayMs: number
+  maxMsgRetryCount: number
+  fireInitQueries: boolean
+  auth: AuthState
+  markOnlineOnConnect: boolean
+  syncFullHistory: boolean
+  patchMessageBeforeSending: (
+    message: WAMessageContent,
+    recipientJids?: string[],
+  ) => PatchedMessage | Promise<PatchedMessage>
+  shouldSyncHistoryMessage: (notification: proto.Message.HistorySyncNotification) => boolean
+  shouldIgnoreJid: (jid: string) => boolean | undefined
+  linkPreviewImageThumbnailWidth: number
+  transactionOpts: TransactionOptions
+  generateHighQualityLinkPreview: boolean
+  enableAutoSessionRecreation: boolean
+  enableRecentMessageCache: boolean
+  options: HttpOptions
+  appStateMacVerification: { patch: boolean; snapshot: boolean }
+  countryCode: string
+  /** Looks up a sent message for a resend; `asker` is the device that asks for it. */
+  getMessage: (key: WAMessageKey, asker?: string) => Promise<WAMessageContent | undefined>
+  cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
+  makeSignalRepository: (
+    auth: { creds: AuthenticationCreds; keys: TransactionalKeyStore },
+    logger: Logger,
+    pnToLIDFunc?: (pns: string[]) => Promise<LIDMapping[] | undefined>,
+  ) => SignalRepository
+
+  printQRInTerminal?: boolean
+  qrTimeout?: number
+  mobile?: boolean
+  agent?: Agent
+  fetchAgent?: Agent
+  pushName?: string
+  msgRetryCounterCache?: CacheStore
+  callOfferCache?: CacheStore
+  userDevicesCache?: CacheStore
+  mediaCache?: CacheStore
+  placeholderResendCache?: CacheStore
+}
+
+export type PatchedMessage = WAMessageContent | (WAMessageContent & { recipientJid: string })[]
+
+/** What a caller of `makeWASocket` must give, and may. */
+export type UserFacingSocketConfig = Partial<SocketConfig> & { auth: AuthState }

@@ -1,0 +1,130 @@
+import type { proto } from '../../ZIZidur'
+import type { AuthenticationCreds } from './auth'
+import type { WACallEvent } from './call'
+import type { Chat, ChatUpdate, Contact, PresenceData } from './chat'
+import type { ConnectionUpdate } from './connection'
+import type { GroupMetadata, GroupMetadataParticipant, ParticipantAction, RequestJoinAction } from './group'
+import type { Label, LabelAssociation } from './label'
+import type { MessageUpsertType, MessageUserReceiptUpdate, WAMessage, WAMessageKey, WAMessageUpdate } from './message'
+
+export interface LIDMapping {
+  lid: string
+  pn: string
+}
+
+export interface HistorySet {
+  chats: Chat[]
+  contacts: Contact[]
+  messages: WAMessage[]
+  lidPnMappings?: LIDMapping[]
+  pastParticipants?: proto.PastParticipants[]
+  syncType?: proto.HistorySync.HistorySyncType | null
+  progress?: number | null
+  isLatest?: boolean
+  chunkOrder?: number | null
+  peerDataRequestSessionId?: string | null
+}
+
+interface GroupChangeAuthor {
+  author?: string
+  authorPn?: string
+  authorUsername?: string
+}
+
+/** Every event of the engine with its payload. */
+export interface ZodadezEventMap {
+  'connection.update': Partial<ConnectionUpdate>
+  'creds.update': Partial<AuthenticationCreds>
+  'messaging-history.set': HistorySet
+  'messaging-history.status': {
+    syncType: proto.HistorySync.HistorySyncType
+    status: 'complete' | 'paused'
+    explicit: boolean
+  }
+  'chats.upsert': Chat[]
+  'chats.update': ChatUpdate[]
+  'chats.delete': string[]
+  'chats.lock': { id: string; locked: boolean }
+  'presence.update': { id: string; presences: Record<string, PresenceData> }
+  'contacts.upsert': Contact[]
+  'contacts.update': Partial<Contact>[]
+  'messages.upsert': { messages: WAMessage[]; type: MessageUpsertType; requestId?: string }
+  'messages.update': WAMessageUpdate[]
+  'messages.delete': { keys: WAMessageKey[] }
+  'messages.reaction': { key: WAMessageKey; reaction: proto.Reaction }[]
+  'message-receipt.update': MessageUserReceiptUpdate[]
+  'messages.media-update': {
+    key: WAMessageKey
+    media?: { ciphertext: Uint8Array; iv: Uint8Array }
+    error?: Error
+  }[]
+  'groups.upsert': GroupMetadata[]
+  'groups.update': Partial<GroupMetadata>[]
+  'group-participants.update': GroupChangeAuthor & {
+    id: string
+    participants: GroupMetadataParticipant[]
+    action: ParticipantAction
+  }
+  'group.join-request': GroupChangeAuthor & {
+    id: string
+    participant: string
+    participantPn?: string
+    action: RequestJoinAction
+    method?: string
+  }
+  'group.member-tag.update': {
+    groupId: string
+    label: string
+    participant: string
+    participantAlt?: string
+    messageTimestamp?: number
+  }
+  'blocklist.update': { blocklist: string[]; type: 'add' | 'remove' }
+  call: WACallEvent[]
+  'labels.edit': Label
+  'labels.association': { type: 'add' | 'remove'; association: LabelAssociation }
+  'settings.update': { setting: string; value: unknown }
+  'lid-mapping.update': LIDMapping
+  'message-capping.update': Record<string, unknown>
+  'newsletter.reaction': { id: string; server_id: string; reaction: { code?: string; count?: number } }
+  'newsletter.view': { id: string; server_id: string; count: number }
+  'newsletter-participants.update': { id: string; author: string; user: string; action: string; new_role: string }
+  'newsletter-settings.update': { id: string; update: Record<string, unknown> }
+}
+
+export type ZodadezEvent = keyof ZodadezEventMap
+
+/** What the event buffer holds back, merged by chat, contact, message or group. Look-ups by outside text need Maps. */
+export interface BufferedEventData {
+  historySets: {
+    chats: Map<string, Chat>
+    contacts: Map<string, Contact>
+    messages: Map<string, WAMessage>
+    lidPnMappings: Map<string, LIDMapping>
+    pastParticipants: proto.PastParticipants[]
+    empty: boolean
+    isLatest: boolean
+    progress?: number | null
+    syncType?: proto.HistorySync.HistorySyncType | null
+    chunkOrder?: number | null
+    peerDataRequestSessionId?: string | null
+  }
+  chatUpserts: Map<string, Chat>
+  chatUpdates: Map<string, ChatUpdate>
+  chatDeletes: Set<string>
+  contactUpserts: Map<string, Contact>
+  contactUpdates: Map<string, Partial<Contact>>
+  messageUpserts: Map<string, { type: MessageUpsertType; message: WAMessage }>
+  messageUpdates: Map<string, WAMessageUpdate>
+  messageDeletes: Map<string, WAMessageKey>
+  messageReactions: Map<string, { key: WAMessageKey; reactions: proto.Reaction[] }>
+  messageReceipts: Map<string, { key: WAMessageKey; userReceipt: proto.UserReceipt[] }>
+  groupUpdates: Map<string, Partial<GroupMetadata>>
+}
+
+export interface EventEmitter {
+  on<T extends ZodadezEvent>(event: T, listener: (payload: ZodadezEventMap[T]) => void): void
+  off<T extends ZodadezEvent>(event: T, listener: (payload: ZodadezEventMap[T]) => void): void
+  removeAllListeners<T extends ZodadezEvent>(event: T): void
+  emit<T extends ZodadezEvent>(event: T, payload: ZodadezEventMap[T]): boolean
+}

@@ -1,0 +1,15 @@
+/** What the engine asks of a logger: a message, or fields and a message. Any pino logger fits. */
+export interface Logger {
+  level: string
+  child(fields: Record<string, unknown>): Logger
+  trace: LogFunction
+  debug: LogFunction
+  info: LogFunction
+  warn: LogFunction
+  error: LogFunction
+}
+
+interface LogFunction {
+  (fields: object, message?: string): void
+  (message: string): void
+}

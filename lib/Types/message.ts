@@ -1,0 +1,43 @@
+import { proto } from '../../ZIZidur'
+
+/** How a group or message is addressed: by phone-number or by LID addresses. */
+export const WAMessageAddressingMode = { PN: 'pn', LID: 'lid' } as const
+export type WAMessageAddressingMode = (typeof WAMessageAddressingMode)[keyof typeof WAMessageAddressingMode]
+
+export const WAMessageStubType = proto.WebMessageInfo.StubType
+export type WAMessageStubType = proto.WebMessageInfo.StubType
+export const WAMessageStatus = proto.WebMessageInfo.Status
+export type WAMessageStatus = proto.WebMessageInfo.Status
+
+/**
+ * The key of a message. Beyond the schema's four fields it carries what the receiving layer learned from the stanza;
+ * those live in memory only and vanish in any schema conversion.
+ */
+export interface WAMessageKey extends proto.MessageKey {
+  remoteJidAlt?: string
+  remoteJidUsername?: string
+  participantAlt?: string
+  participantUsername?: string
+  addressingMode?: WAMessageAddressingMode
+  server_id?: string
+  isViewOnce?: boolean
+}
+
+export type WAMessage = Omit<proto.WebMessageInfo, 'key'> & {
+  key: WAMessageKey
+  category?: string
+  retryCount?: number
+}
+
+export type WAMessageContent = proto.Message
+export type MessageUserReceipt = proto.UserReceipt
+export type MessageUpsertType = 'append' | 'notify'
+export interface MessageUserReceiptUpdate {
+  key: WAMessageKey
+  receipt: MessageUserReceipt
+}
+export interface WAMessageUpdate {
+  key: WAMessageKey
+  update: Partial<WAMessage>
+}
+export type MinimalMessage = Pick<WAMessage, 'key' | 'messageTimestamp'>
