@@ -103,6 +103,8 @@ export interface SignalKeyStore {
   get<T extends SignalKeyType>(type: T, ids: string[]): Promise<Record<string, SignalDataTypeMap[T] | null | undefined>>
   set(data: SignalDataSet): Promise<void>
   clear?(): Promise<void>
+  /** Names the place behind the store: stores with the same name share their row locks. */
+  readonly place?: string
 }
 
 export interface TransactionOptions {
@@ -111,16 +113,17 @@ export interface TransactionOptions {
   delayBetweenTriesMs?: number
 }
 
-/** The socket's key store: work under one key runs alone, and its writes are stored together at its end. */
+/**
+ * The socket's key store. Work under one key runs alone, and its writes are stored together at its end. Ratchets are
+ * the exception: "session", "sender-key", "identity-key" and "lid-mapping" entries are read fresh and written at once,
+ * also inside a transaction, or a message key could serve twice.
+ */
 export interface TransactionalKeyStore extends SignalKeyStore {
   transaction<T>(work: () => Promise<T>, key: string): Promise<T>
   isInTransaction(): boolean
-  /**
-   * Runs work on one session or sender-key row alone, shared by all sockets on the same folder. Reads inside it are
-   * fresh and writes reach the store before they return, also inside a wider transaction.
-   */
-  withRow<T>(type: 'session' | 'sender-key', id: string, work: (rows: SignalKeyStore) => Promise<T>): Promise<T>
-  /** Runs detached work outside the calling task's transaction, whose late writes would otherwise be in no commit. */
+  /** Runs work on one row alone. All sockets on the same folder share the lock. */
+  withRowLock<T>(type: 'session' | 'sender-key', id: string, work: () => Promise<T>): Promise<T>
+  /** Starts detached work outside the calling task's transaction, whose late writes would be in no commit. */
   outsideTransaction<T>(work: () => T): T
 }
 
