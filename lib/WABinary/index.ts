@@ -1,0 +1,3 @@
+export * from './generic-utils'
+export * from './jid-utils'
+export * from './types'

@@ -1,0 +1,88 @@
+import { GROUP_SERVER, LEGACY_USER_SERVER, USER_SERVER } from '../Defaults/settings'
+
+/**
+ * An address: `user[_agent][:device]@server`.
+ * The agent survives parsing only as the domain type, and only on a server that does not set that type itself.
+ */
+export interface JidParts {
+  user: string
+  server: string
+  domainType: number
+  device?: number
+}
+
+/** How a device address names its server on the wire. */
+export const WAJIDDomains = { WHATSAPP: 0, LID: 1, HOSTED: 128, HOSTED_LID: 129 } as const
+
+const SERVER_OF_DOMAIN = new Map<number, string>([
+  [WAJIDDomains.LID, 'lid'],
+  [WAJIDDomains.HOSTED, 'hosted'],
+  [WAJIDDomains.HOSTED_LID, 'hosted.lid'],
+])
+const DOMAIN_OF_SERVER = new Map([...SERVER_OF_DOMAIN].map(([domain, server]) => [server, domain]))
+
+/** The service itself; requests go to it. */
+export const USER_SERVER_JID = `@${USER_SERVER}`
+export const SERVER_JID = `server@${LEGACY_USER_SERVER}`
+/** Announcements of the service. */
+export const PSA_WID = `0@${LEGACY_USER_SERVER}`
+export const OFFICIAL_BIZ_JID = `16505361212@${LEGACY_USER_SERVER}`
+/** The AI assistant. */
+export const RIRU_VI_JID = `13135550002@${LEGACY_USER_SERVER}`
+export const STORIES_JID = 'status@broadcast'
+
+type MaybeJid = string | null | undefined
+
+export function jidDecode(jid: MaybeJid): JidParts | undefined {
+  const at = typeof jid === 'string' ? jid.indexOf('@') : -1
+  if (!jid || at < 0) return undefined
+
+  const server = jid.slice(at + 1)
+  const [userAndAgent = '', device] = jid.slice(0, at).split(':')
+  const [user = '', agent] = userAndAgent.split('_')
+  const domainType = DOMAIN_OF_SERVER.get(server) ?? (agent ? Number.parseInt(agent, 10) : WAJIDDomains.WHATSAPP)
+  return { user, server, domainType, ...(device && { device: Number(device) }) }
+}
+
+/** Device 0 is the user's own phone and is never written. */
+export function jidEncode(user: MaybeJid, server: string, device?: number, agent?: number | string): string {
+  return `${user ?? ''}${agent ? `_${agent}` : ''}${device ? `:${device}` : ''}@${server}`
+}
+
+/** The user alone, without agent and device, on today's user server. Empty when the text is no address. */
+export function jidNormalizedUser(jid: MaybeJid): string {
+  const parts = jidDecode(jid)
+  return parts ? jidEncode(parts.user, parts.server === LEGACY_USER_SERVER ? USER_SERVER : parts.server) : ''
+}
+
+/** The user of `toJid` with the device of `fromJid`. */
+export function transferDevice(fromJid: MaybeJid, toJid: string): string {
+  const to = jidDecode(toJid)
+  if (!to) throw new Error(`not an address: "${toJid}"`)
+  return jidEncode(to.user, to.server, jidDecode(fromJid)?.device)
+}
+
+/** Compares the user parts only: the same digits on two servers count as the same user. */
+export function areJidsSameUser(a: MaybeJid, b: MaybeJid): boolean {
+  return jidDecode(a)?.user === jidDecode(b)?.user
+}
+
+export function getServerFromDomainType(initialServer: string, domainType?: number): string {
+  return SERVER_OF_DOMAIN.get(domainType ?? WAJIDDomains.WHATSAPP) ?? initialServer
+}
+
+const endsWith = (suffix: string) => (jid: MaybeJid) => jid?.endsWith(suffix) ?? false
+
+export const isPnUser = endsWith(`@${USER_SERVER}`)
+export const isLidUser = endsWith('@lid')
+export const isHostedPnUser = endsWith('@hosted')
+export const isHostedLidUser = endsWith('@hosted.lid')
+export const isJidGroup = endsWith(`@${GROUP_SERVER}`)
+export const isJidBroadcast = endsWith('@broadcast')
+export const isJidStatusBroadcast = (jid: MaybeJid): boolean => jid === STORIES_JID
+export const isJidNewsletter = endsWith('@newsletter')
+export const isJidMetaAI = endsWith('@bot')
+
+const isLegacyUser = endsWith(`@${LEGACY_USER_SERVER}`)
+export const isJidBot = (jid: MaybeJid): boolean =>
+  isLegacyUser(jid) && /^(1313555\d{4}|131655500\d{2})@/.test(jid ?? '')
