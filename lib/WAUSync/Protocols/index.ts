@@ -1,0 +1,5 @@
+export * from './contact'
+export * from './devices'
+export * from './disappearing-mode'
+export * from './status'
+export * from './username'
