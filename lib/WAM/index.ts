@@ -1,0 +1,3 @@
+export * from './binary-info'
+export * from './constants'
+export * from './encode'
