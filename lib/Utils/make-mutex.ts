@@ -1,0 +1,28 @@
+import { Mutex } from 'async-mutex'
+
+type Task<T> = () => Promise<T> | T
+
+/** Runs tasks one at a time, in call order. A task that fails does not stop the ones behind it. */
+export function makeMutex() {
+  const lock = new Mutex()
+  return { mutex: <T>(task: Task<T>): Promise<T> => lock.runExclusive(task) }
+}
+
+/** The same with one queue a key. A key that nobody holds or waits for takes no memory. */
+export function makeKeyedMutex() {
+  const queues = new Map<string, { lock: Mutex; tasks: number }>()
+
+  return {
+    async mutex<T>(key: string, task: Task<T>): Promise<T> {
+      const queue = queues.get(key) ?? { lock: new Mutex(), tasks: 0 }
+      queues.set(key, queue)
+      queue.tasks++
+      try {
+        return await queue.lock.runExclusive(task)
+      } finally {
+        queue.tasks--
+        if (!queue.tasks) queues.delete(key)
+      }
+    },
+  }
+}
