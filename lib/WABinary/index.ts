@@ -1,3 +1,5 @@
+export * from './decode'
+export * from './encode'
 export * from './generic-utils'
 export * from './jid-utils'
 export * from './types'

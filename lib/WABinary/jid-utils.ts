@@ -21,6 +21,17 @@ const SERVER_OF_DOMAIN = new Map<number, string>([
 ])
 const DOMAIN_OF_SERVER = new Map([...SERVER_OF_DOMAIN].map(([domain, server]) => [server, domain]))
 
+/** Every server that an address of the service can stand on. */
+export const JID_SERVERS: ReadonlySet<string> = new Set([
+  USER_SERVER,
+  LEGACY_USER_SERVER,
+  GROUP_SERVER,
+  ...DOMAIN_OF_SERVER.keys(),
+  'broadcast',
+  'newsletter',
+  'bot',
+])
+
 /** The service itself; requests go to it. */
 export const USER_SERVER_JID = `@${USER_SERVER}`
 export const SERVER_JID = `server@${LEGACY_USER_SERVER}`
