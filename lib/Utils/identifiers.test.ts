@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import {
+  generateMdTagPrefix,
+  generateMessageID,
+  generateMessageIDV2,
+  generateParticipantHashV2,
+  generateRegistrationId,
+} from './identifiers'
+
+test('ids have their form and do not repeat', () => {
+  const longestUser = `${'9'.repeat(60)}:3@s.whatsapp.net`
+  const generators: [() => string, RegExp][] = [
+    [generateMessageID, /^3EB0[0-9A-F]{36}$/],
+    [generateMessageIDV2, /^3EB0[0-9A-F]{18}$/],
+    [() => generateMessageIDV2(longestUser), /^3EB0[0-9A-F]{18}$/],
+    [generateMdTagPrefix, /^\d{1,5}\.\d{1,5}-$/],
+  ]
+  for (const [generate, form] of generators) {
+    const ids = Array.from({ length: 20 }, () => generate())
+    expect(new Set(ids).size).toBe(20)
+    for (const id of ids) expect(id).toMatch(form)
+  }
+})
+
+test('registration ids use all of their 14 bits and no more', () => {
+  const ids = Array.from({ length: 2000 }, generateRegistrationId)
+  expect(ids.reduce((all, id) => all | id)).toBe(16383)
+})
+
+test('the participant hash does not depend on the order', () => {
+  const hash = generateParticipantHashV2(['b@lid', 'a@lid'])
+  // First characters of the base64 form of SHA-256("a@lidb@lid")
+  expect(hash).toBe('2:6vIWyh')
+  expect(generateParticipantHashV2(['a@lid', 'b@lid'])).toBe(hash)
+})
