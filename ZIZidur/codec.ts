@@ -1,0 +1,147 @@
+import { compileDecode, compileEncode } from './compile'
+import { accessorOf, compileFromObject, compileToObject, defaultOf, isMap, isSingular, newMap } from './convert'
+import type { ConversionOptions, EnumTable, Fields, MessageType, Operations, RecordClass, Schema } from './message'
+import { type Declaration, fieldsOf, readTable, valuesOf } from './table'
+import { openReader, openWriter, type Reader } from './wire'
+
+export type { ConversionOptions } from './message'
+
+/** The JSON form: nothing but what is set, in values that JSON has. */
+const jsonOptions: ConversionOptions = { longs: String, enums: String, bytes: String, json: true }
+
+/** Builds the package object of a schema table. Every member, at every depth, is made when it is first read. */
+export function assemble(table: string): object {
+  const declarations = readTable(table)
+  const messages = new Map<string, MessageType>()
+  const enums = new Map<string, EnumTable>()
+  const schema: Schema = {
+    message(path) {
+      const declaration = declarations.get(path)
+      if (!declaration || declaration.isEnum) return undefined
+      return remember(messages, path, () => new LazyType(declaration, schema))
+    },
+    enum: path => remember(enums, path, () => enumTable(declarations.get(path)!)),
+  }
+  const topLevel = [...declarations.values()].filter(({ path }) => !path.includes('.'))
+  return addMembers({}, topLevel, schema)
+}
+
+function remember<T>(known: Map<string, T>, path: string, make: () => T): T {
+  const value = known.get(path) ?? make()
+  known.set(path, value)
+  return value
+}
+
+const shortName = ({ path }: Declaration) => path.slice(path.lastIndexOf('.') + 1)
+
+function addMembers<T extends object>(target: T, declarations: Declaration[], schema: Schema): T {
+  for (const declaration of declarations) {
+    const { path, isEnum } = declaration
+    const name = shortName(declaration)
+    const get = () => keep(target, name, isEnum ? schema.enum(path) : schema.message(path)!.record)
+    Object.defineProperty(target, name, { get, enumerable: true, configurable: true })
+  }
+  return target
+}
+
+/** Puts a value in the place of the getter that made it. */
+function keep<T>(target: object, name: string, value: T): T {
+  Object.defineProperty(target, name, { value, enumerable: true })
+  return value
+}
+
+/** Names come from outside too, so the table inherits none. Its keys are the names alone. */
+function enumTable(declaration: Declaration): EnumTable {
+  const table = Object.create(null)
+  for (const [name, number] of valuesOf(declaration)) {
+    table[name] = number
+    Object.defineProperty(table, number, { value: name })
+  }
+  return Object.freeze(table)
+}
+
+class LazyType implements MessageType {
+  constructor(
+    private readonly declaration: Declaration,
+    private readonly schema: Schema,
+  ) {}
+
+  get path() {
+    return this.declaration.path
+  }
+  get fields() {
+    return keep(this, 'fields', fieldsOf(this.declaration))
+  }
+  get record(): RecordClass {
+    return keep(this, 'record', recordClass(this, this.declaration, this.schema))
+  }
+  get encode(): Operations['encode'] {
+    return keep(this, 'encode', compileEncode(this, this.schema))
+  }
+  get decode(): Operations['decode'] {
+    return keep(this, 'decode', compileDecode(this, this.schema))
+  }
+  get fromObject(): Operations['fromObject'] {
+    return keep(this, 'fromObject', compileFromObject(this, this.schema))
+  }
+  get toObject(): Operations['toObject'] {
+    return keep(this, 'toObject', compileToObject(this, this.schema))
+  }
+}
+
+/** The type object: the class of a type's records, with the operations and nested types as its members. */
+function recordClass(type: MessageType, declaration: Declaration, schema: Schema): RecordClass {
+  const record = emptyRecordClass(shortName(declaration), type)
+  const accessors = definePrototype(record.prototype, type, schema)
+
+  const create = (properties?: Fields | null) => {
+    const message = new record()
+    for (const [key, value] of Object.entries(properties ?? {}))
+      if (value != null && !accessors.has(key)) message[key] = value
+    return message
+  }
+  const encode = (message: Fields, writer = openWriter()) => type.encode(message, writer, 0)
+  const decode = (bytes: Uint8Array | Reader, length?: number) => {
+    const reader = openReader(bytes)
+    return type.decode(reader, length === undefined ? reader.len : reader.pos + length, 0)
+  }
+  const fromObject = (object: Fields) => type.fromObject(object, 0)
+  const toObject = (message: Fields, options: ConversionOptions = {}) => type.toObject(message, options, 0)
+  const getTypeUrl = (prefix = 'type.googleapis.com') => `${prefix}/proto.${type.path}`
+
+  Object.assign(record, { create, encode, decode, fromObject, toObject, getTypeUrl })
+  return addMembers(record, declaration.nested, schema)
+}
+
+/** Lists and maps are always there, a record's own; the keys of all other fields appear as they are set. */
+function emptyRecordClass(name: string, { fields }: MessageType): RecordClass {
+  const own = fields.filter(field => !isSingular(field))
+  const source = own.map(field => `this.${field.name} = ${isMap(field) ? 'newMap()' : '[]'}`).join('\n')
+  return new Function('newMap', `return function ${name}() { ${source} }`)(newMap)
+}
+
+/** Gives records what they have beside their fields, and returns the names of what takes no value of its own. */
+function definePrototype(prototype: object, type: MessageType, schema: Schema): Set<string> {
+  const groups = new Map<string, string[]>()
+  for (const field of type.fields) {
+    const accessor = accessorOf(field)
+    if (accessor) remember(groups, accessor, () => []).push(field.name)
+    if (!field.label) Object.defineProperty(prototype, field.name, { value: defaultOf(field, schema), writable: true })
+  }
+  for (const [accessor, members] of groups) Object.defineProperty(prototype, accessor, presenceOf(members))
+  const toJSON = function (this: Fields) {
+    return type.toObject(this, jsonOptions, 0)
+  }
+  Object.defineProperty(prototype, 'toJSON', { value: toJSON, writable: true })
+  return new Set([...groups.keys(), '__proto__'])
+}
+
+/** Reads as the name of the member that is set. Writing a member's name unsets the others, any other value all. */
+const presenceOf = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
+  get() {
+    return members.findLast(name => this[name] != null)
+  },
+  set(member) {
+    for (const name of members) if (name !== member) delete this[name]
+  },
+})

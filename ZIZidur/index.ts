@@ -1,0 +1,3 @@
+export type { ConversionOptions } from './codec'
+export { proto } from './generated/proto'
+export { Long, longToNumber, longToString } from './long'

@@ -1,0 +1,121 @@
+import protobuf from 'protobufjs/minimal.js'
+import { Long, toLong } from './long'
+
+// A bundle may hide the optional 64-bit library from the runtime, which would then round every timestamp and id.
+protobuf.util.Long = Long
+protobuf.configure()
+
+/** A reader over a `Buffer`, so that bytes and text come out of Node's own code. */
+export type Reader = protobuf.Reader & { buf: Buffer }
+export type Writer = protobuf.Writer
+
+/** How a schema type travels, and how a plain value becomes one. */
+export interface Scalar {
+  wireType: 0 | 1 | 2 | 5
+  read(reader: Reader): unknown
+  write(writer: Writer, value: never): Writer
+  /** Gives nothing when the value cannot stand in such a field. */
+  convert(value: unknown): unknown
+}
+
+const toUint32 = (value: unknown) => Number(value) >>> 0
+const toInt32 = (value: unknown) => Number(value) | 0
+const toUint64 = (value: unknown) => toLong(value, true)
+const toInt64 = (value: unknown) => toLong(value, false)
+
+/** The schema types that are neither records nor enums. The one fixed64 field holds a time and is signed too. */
+export const scalars: Record<string, Scalar> = {
+  string: { wireType: 2, read: readText, write: writeText, convert: String },
+  bytes: { wireType: 2, read: reader => reader.bytes(), write: writeBytes, convert: toBytes },
+  bool: { wireType: 0, read: readBool, write: (writer, value) => writer.bool(value), convert: Boolean },
+  uint32: { wireType: 0, read: readUint32, write: (writer, value) => writer.uint32(value), convert: toUint32 },
+  int32: { wireType: 0, read: readInt32, write: (writer, value) => writer.int32(value), convert: toInt32 },
+  fixed32: { wireType: 5, read: r => r.fixed32(), write: (writer, value) => writer.fixed32(value), convert: toUint32 },
+  sfixed32: {
+    wireType: 5,
+    read: r => r.sfixed32(),
+    write: (writer, value) => writer.sfixed32(value),
+    convert: toInt32,
+  },
+  uint64: { wireType: 0, read: readUint64, write: (writer, value) => writer.uint64(value), convert: toUint64 },
+  int64: { wireType: 0, read: readInt64, write: (writer, value) => writer.int64(value), convert: toInt64 },
+  fixed64: { wireType: 1, read: r => r.sfixed64(), write: (writer, value) => writer.fixed64(value), convert: toInt64 },
+  sfixed64: {
+    wireType: 1,
+    read: r => r.sfixed64(),
+    write: (writer, value) => writer.sfixed64(value),
+    convert: toInt64,
+  },
+  float: { wireType: 5, read: r => r.float(), write: (writer, value) => writer.float(value), convert: Number },
+  double: { wireType: 1, read: r => r.double(), write: (writer, value) => writer.double(value), convert: Number },
+}
+
+export function openReader(bytes: Uint8Array | protobuf.Reader): Reader {
+  const reader = bytes instanceof protobuf.Reader ? bytes : protobuf.Reader.create(asBuffer(bytes))
+  reader.buf = asBuffer(reader.buf)
+  return reader as Reader
+}
+
+export const openWriter = (): Writer => protobuf.Writer.create()
+
+const asBuffer = (bytes: Uint8Array) =>
+  Buffer.isBuffer(bytes) ? bytes : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+
+export const cutShort = () => new RangeError('the record is cut short')
+
+/** The runtime's own way stops silently at the end of a cut text. */
+function readText(reader: Reader): string {
+  const length = reader.uint32()
+  const start = reader.pos
+  reader.skip(length)
+  return reader.buf.toString('utf8', start, reader.pos)
+}
+
+/** The runtime's own way writes half a surrogate pair as bytes that are no UTF-8. */
+function writeText(writer: Writer, value: string): Writer {
+  return writer.bytes(Buffer.from(value))
+}
+
+/** Bytes that come back from a JSON file are base64 text. */
+function writeBytes(writer: Writer, value: Uint8Array | string): Writer {
+  return writer.bytes(typeof value === 'string' ? fromBase64(value) : value)
+}
+
+/** The runtime lets a 64-bit varint end where the input does. */
+function readLong(reader: Reader, unsigned: boolean): Long {
+  const long = (unsigned ? reader.uint64() : reader.int64()) as Long
+  if (reader.pos > reader.len || reader.buf[reader.pos - 1]! > 127) throw cutShort()
+  return long
+}
+
+function readUint64(reader: Reader) {
+  return readLong(reader, true)
+}
+
+function readInt64(reader: Reader) {
+  return readLong(reader, false)
+}
+
+/** A 32-bit field keeps the lowest bits of a longer varint; the runtime would lose its place behind one of 6 to 9 bytes. */
+function readInt32(reader: Reader): number {
+  return reader.buf[reader.pos]! < 128 ? reader.buf[reader.pos++]! : readLong(reader, false).low
+}
+
+function readUint32(reader: Reader): number {
+  return readInt32(reader) >>> 0
+}
+
+function readBool(reader: Reader): boolean {
+  return !readLong(reader, true).isZero()
+}
+
+/** Node's own decoder passes over what is no base64. */
+function fromBase64(text: string): Buffer {
+  const bytes = Buffer.alloc(protobuf.util.base64.length(text))
+  return bytes.subarray(0, protobuf.util.base64.decode(text, bytes, 0))
+}
+
+function toBytes(value: unknown): unknown {
+  if (typeof value === 'string') return fromBase64(value)
+  return (value as { length?: unknown }).length === undefined ? undefined : value
+}
