@@ -121,7 +121,10 @@ export interface TransactionOptions {
 export interface TransactionalKeyStore extends SignalKeyStore {
   transaction<T>(work: () => Promise<T>, key: string): Promise<T>
   isInTransaction(): boolean
-  /** Runs work on one row alone. All sockets on the same folder share the lock. */
+  /**
+   * Runs work on one row alone. All sockets on the same folder share the lock. Whoever holds it opens no transaction of
+   * its own and doesn't ask for the same row again: both would wait for ever.
+   */
   withRowLock<T>(type: 'session' | 'sender-key', id: string, work: () => Promise<T>): Promise<T>
   /** Starts detached work outside the calling task's transaction, whose late writes would be in no commit. */
   outsideTransaction<T>(work: () => T): T
