@@ -155,13 +155,15 @@ describe('a transaction', () => {
 
 test('writes of one type reach the store in the order in which they were asked for, commits among them', async () => {
   const delays = [9, 6, 3]
-  const { rows, store } = memoryStore(() => sleep(delays.shift()))
+  const written: unknown[] = []
+  const { store } = memoryStore(async data => {
+    await sleep(delays.shift())
+    written.push(data['device-list']?.x?.[0])
+  })
   const keys = addTransactionCapability(store, logger, options)
-  const first = keys.set({ 'device-list': { x: ['1'] } })
-  const second = keys.transaction(() => keys.set({ 'device-list': { x: ['2'] }, tctoken: { y: null } }), 'key')
-  await sleep(0)
-  await Promise.all([first, second, keys.set({ 'device-list': { x: ['3'] } })])
-  expect(rows.get('device-list x')).toEqual(['3'])
+  const set = (value: string) => keys.set({ 'device-list': { x: [value] } })
+  await Promise.all([set('1'), keys.transaction(() => set('2'), 'key'), sleep(1).then(() => set('3'))])
+  expect(written).toEqual(['1', '2', '3'])
 })
 
 describe('a commit that fails every time', () => {
