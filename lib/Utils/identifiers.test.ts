@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  generateMdTagPrefix,
-  generateMessageID,
-  generateMessageIDV2,
-  generateParticipantHashV2,
-  generateRegistrationId,
-} from './identifiers'
+import { generateMdTagPrefix, generateMessageID, generateMessageIDV2, generateParticipantHashV2 } from './identifiers'
 
 test('ids have their form and do not repeat', () => {
   const longestUser = `${'9'.repeat(60)}:3@s.whatsapp.net`
@@ -20,11 +14,6 @@ test('ids have their form and do not repeat', () => {
     expect(new Set(ids).size).toBe(20)
     for (const id of ids) expect(id).toMatch(form)
   }
-})
-
-test('registration ids use all of their 14 bits and no more', () => {
-  const ids = Array.from({ length: 2000 }, generateRegistrationId)
-  expect(ids.reduce((all, id) => all | id)).toBe(16383)
 })
 
 test('the participant hash does not depend on the order', () => {

@@ -23,9 +23,6 @@ export function generateMdTagPrefix(): string {
   return `${random.readUInt16BE(0)}.${random.readUInt16BE(2)}-`
 }
 
-/** The Signal registration id: 14 random bits. */
-export const generateRegistrationId = (): number => randomBytes(2).readUInt16BE() & 0x3fff
-
 /** Tells the service which devices a message was encrypted for. Sorts the given list itself. */
 export function generateParticipantHashV2(participants: string[]): string {
   const digest = createHash('sha256').update(participants.sort().join('')).digest('base64')
