@@ -1,0 +1,42 @@
+import type { BinaryNode } from '../../lib/WABinary'
+import type { Device, ErrorReply, KeyBundle, Link, Owner, PublicPreKey } from './devices'
+
+/** A linked device that is a client of its own: the engine under test. */
+export class ClientDevice implements Device {
+  /** One-time pre-keys in stock. */
+  preKeys: PublicPreKey[] = []
+  keyError?: ErrorReply
+  /** Its connection while it is logged in. */
+  link?: Link
+  /** Whether it has asked for what others send. */
+  active = false
+  readonly #unacknowledged = new Map<string, BinaryNode>()
+
+  constructor(
+    readonly owner: Owner,
+    readonly number: number,
+    readonly keyIndex: number,
+    /** Public half of the key with which it logs in. */
+    readonly noiseKey: Uint8Array,
+    public keys: Omit<KeyBundle, 'preKey'>,
+  ) {}
+
+  takeKeyBundle(): KeyBundle {
+    return { ...this.keys, preKey: this.preKeys.shift() }
+  }
+
+  /** What is not acknowledged is sent again after the next login. */
+  deliver(stanza: BinaryNode): void {
+    this.#unacknowledged.set(`${stanza.attrs.id}`, stanza)
+    if (this.active) this.link?.send(stanza)
+  }
+
+  acknowledge(id: string | undefined): void {
+    this.#unacknowledged.delete(`${id}`)
+  }
+
+  /** What came while it was away, marked as such. */
+  get backlog(): BinaryNode[] {
+    return [...this.#unacknowledged.values()].map(stanza => ({ ...stanza, attrs: { ...stanza.attrs, offline: '1' } }))
+  }
+}

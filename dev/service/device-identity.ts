@@ -1,0 +1,47 @@
+import { createHmac } from 'node:crypto'
+import type { PrivateKey } from '@signalapp/libsignal-client'
+import { proto } from '../../ZIZidur'
+import { toPublicKey } from './signal-store'
+
+/** What stands before the signed bytes, by whose signature it is. */
+const ACCOUNT_PREFIX = Buffer.from([6, 0])
+const DEVICE_PREFIX = Buffer.from([6, 1])
+
+/** The phone vouches for a new device: its place in the account and its identity key, under the phone's own key. */
+export function vouchForDevice(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
+  const details = proto.ADVDeviceIdentity.encode({
+    rawId: 1,
+    timestamp: Math.floor(Date.now() / 1000),
+    keyIndex,
+    accountType: proto.ADVEncryptionType.E2EE,
+    deviceType: proto.ADVEncryptionType.E2EE,
+  }).finish()
+  return {
+    details,
+    accountSignatureKey: phoneKey.getPublicKey().getPublicKeyBytes(),
+    accountSignature: phoneKey.sign(Buffer.concat([ACCOUNT_PREFIX, details, deviceKey])),
+  }
+}
+
+/** Sealed with the secret from the QR code, so that the service can't put itself in the phone's place. */
+export function sealForDevice(identity: proto.ADVSignedDeviceIdentity, secret: Uint8Array): Uint8Array {
+  const details = proto.ADVSignedDeviceIdentity.encode(identity).finish()
+  const hmac = createHmac('sha256', secret).update(details).digest()
+  return proto.ADVSignedDeviceIdentityHMAC.encode({ details, hmac }).finish()
+}
+
+/** Throws unless phone and device have both signed for the device's identity key. */
+export function checkDeviceIdentity(identity: proto.ADVSignedDeviceIdentity, deviceKey: Uint8Array): void {
+  const { details, accountSignatureKey, accountSignature, deviceSignature } = identity
+  if (!details || !accountSignatureKey || !accountSignature || !deviceSignature) {
+    throw new Error('incomplete device identity')
+  }
+  const verify = (key: Uint8Array, signature: Uint8Array, ...signed: Uint8Array[]) =>
+    toPublicKey(key).verify(Buffer.concat(signed), Buffer.from(signature))
+  if (!verify(accountSignatureKey, accountSignature, ACCOUNT_PREFIX, details, deviceKey)) {
+    throw new Error('the phone has not signed this device identity')
+  }
+  if (!verify(deviceKey, deviceSignature, DEVICE_PREFIX, details, deviceKey, accountSignatureKey)) {
+    throw new Error('the device has not signed its identity')
+  }
+}

@@ -1,0 +1,176 @@
+import {
+  CiphertextMessageType,
+  PreKeyBundle,
+  PreKeySignalMessage,
+  ProtocolAddress,
+  processPreKeyBundle,
+  SignalMessage,
+  signalDecrypt,
+  signalDecryptPreKey,
+  signalEncrypt,
+} from '@signalapp/libsignal-client'
+import {
+  type BinaryNode,
+  getBinaryNodeChildBuffer,
+  getBinaryNodeChildren,
+  isPnUser,
+  jidDecode,
+  jidNormalizedUser,
+} from '../../lib/WABinary'
+import { proto } from '../../ZIZidur'
+import type { Arrivals } from './arrivals'
+import { checkDeviceIdentity } from './device-identity'
+import type { Device, ErrorReply, KeyBundle, Owner } from './devices'
+import { createSignalStore, toPublicKey } from './signal-store'
+
+/** What a device made of a message. */
+export interface Reading {
+  device: number
+  id: string
+  /** The device that wrote it. */
+  from: string
+  /** "pkmsg" begins a session, "msg" goes on with one. */
+  kind: string
+  message: proto.Message
+  /** Set on a copy of what another device of the same account sent: the chat it went to. */
+  sentTo?: string
+}
+
+export interface Failure {
+  device: number
+  id: string
+  from: string
+  reason: string
+}
+
+/** Where a device tells what it could read and what not. */
+export interface Reports {
+  read: Arrivals<Reading>
+  unreadable: Arrivals<Failure>
+}
+
+/** A phone or linked device that the service plays, with its sessions in a Signal library of its own. */
+export class PlayedDevice implements Device {
+  readonly signal = createSignalStore()
+  readonly keyIndex?: number
+  keyError?: ErrorReply
+  /** One message at a time: each moves its session on. */
+  #reading: Promise<void> = Promise.resolve()
+
+  constructor(
+    readonly owner: Owner,
+    readonly number: number,
+    readonly reports: Reports,
+  ) {
+    if (number) this.keyIndex = number
+  }
+
+  takeKeyBundle(): KeyBundle {
+    return this.signal.takeKeyBundle()
+  }
+
+  deliver(stanza: BinaryNode): void {
+    if (stanza.tag === 'message') this.#reading = this.#reading.then(() => this.#read(stanza))
+  }
+
+  async #read(stanza: BinaryNode): Promise<void> {
+    const { id = '', from = '', participant } = stanza.attrs
+    const origin = { device: this.number, id, from: participant ?? from }
+    for (const enc of getBinaryNodeChildren(stanza, 'enc')) {
+      const kind = `${enc.attrs.type}`
+      try {
+        const padded = await this.#decrypt(senderOf(stanza), kind, enc.content)
+        if (kind === 'pkmsg') await this.#checkSender(stanza)
+        const message = proto.Message.decode(unpad(padded))
+        this.reports.read.add({ ...origin, kind, ...this.#unwrap(message, origin.from) })
+      } catch (error) {
+        this.reports.unreadable.add({ ...origin, reason: error instanceof Error ? error.message : `${error}` })
+      }
+    }
+  }
+
+  #decrypt(sender: ProtocolAddress, kind: string, content: BinaryNode['content']): Promise<Buffer> {
+    if (!(content instanceof Uint8Array)) throw new Error('nothing to decrypt')
+    const { sessions, identities, preKeys, signedPreKeys } = this.signal
+    const bytes = Buffer.from(content)
+    switch (kind) {
+      case 'pkmsg': {
+        const message = PreKeySignalMessage.deserialize(bytes)
+        return signalDecryptPreKey(message, sender, sessions, identities, preKeys, signedPreKeys)
+      }
+      case 'msg':
+        return signalDecrypt(SignalMessage.deserialize(bytes), sender, sessions, identities)
+      default:
+        throw new Error(`unknown kind of encryption: ${kind}`)
+    }
+  }
+
+  /** A linked device that begins a session has to show that its phone knows it. */
+  async #checkSender(stanza: BinaryNode): Promise<void> {
+    const sender = senderOf(stanza)
+    if (sender.deviceId() === 0) return
+    const identity = getBinaryNodeChildBuffer(stanza, 'device-identity')
+    const key = await this.signal.identities.getIdentity(sender)
+    if (!identity || !key) throw new Error('a new session from a linked device without its identity')
+    checkDeviceIdentity(proto.ADVSignedDeviceIdentity.decode(identity), key.getPublicKeyBytes())
+  }
+
+  /** Devices of one account tell each other what they sent, wrapped with the chat it went to. */
+  #unwrap(message: proto.Message, from: string): Pick<Reading, 'message' | 'sentTo'> {
+    const copy = message.deviceSentMessage
+    if (!copy?.message) return { message }
+    const author = jidNormalizedUser(from)
+    if (author !== this.owner.pn && author !== this.owner.lid) throw new Error(`a sent copy from a stranger, ${from}`)
+    return { message: copy.message, sentTo: copy.destinationJid ?? undefined }
+  }
+
+  /** Encrypts for another device, in a session that is begun when there is none. */
+  async write(to: Device, message: proto.Message): Promise<BinaryNode> {
+    const { sessions, identities } = this.signal
+    const address = ProtocolAddress.new(userOf(to.owner.pn), to.number)
+    if (!(await sessions.getSession(address))) {
+      await processPreKeyBundle(toPreKeyBundle(to), address, sessions, identities)
+    }
+    const sealed = await signalEncrypt(pad(proto.Message.encode(message).finish()), address, sessions, identities)
+    const type = sealed.type() === CiphertextMessageType.PreKey ? 'pkmsg' : 'msg'
+    return { tag: 'enc', attrs: { v: '2', type }, content: sealed.serialize() }
+  }
+}
+
+const userOf = (jid: string | undefined) => jidDecode(jid)?.user ?? ''
+
+/** Sessions belong to a person's device, by whichever address it writes. */
+function senderOf({ attrs }: BinaryNode): ProtocolAddress {
+  const address = attrs.participant ?? attrs.from
+  const pn = isPnUser(address) ? address : (attrs.participant_pn ?? attrs.sender_pn ?? address)
+  return ProtocolAddress.new(userOf(pn), jidDecode(address)?.device ?? 0)
+}
+
+function toPreKeyBundle(device: Device): PreKeyBundle {
+  const { registrationId, identityKey, signedPreKey, preKey } = device.takeKeyBundle()
+  return PreKeyBundle.new(
+    registrationId,
+    device.number,
+    preKey?.id ?? null,
+    preKey ? toPublicKey(preKey.key) : null,
+    signedPreKey.id,
+    toPublicKey(signedPreKey.key),
+    Buffer.from(signedPreKey.signature),
+    toPublicKey(identityKey),
+  )
+}
+
+/** Content ends in 1 to 16 bytes that each hold their number. */
+function unpad(padded: Uint8Array): Uint8Array {
+  const length = padded.at(-1) ?? 0
+  const padding = padded.subarray(-length)
+  if (length < 1 || length > 16 || padding.length < length || padding.some(byte => byte !== length)) {
+    throw new Error('wrong padding')
+  }
+  return padded.subarray(0, -length)
+}
+
+function pad(content: Uint8Array): Buffer {
+  const length = 1 + Math.floor(Math.random() * 16)
+  return Buffer.concat([content, Buffer.alloc(length, length)])
+}

@@ -1,0 +1,65 @@
+import { type BinaryNode, getBinaryNodeChild, getBinaryNodeChildren } from '../../../lib/WABinary'
+import { type Handlers, loggedIn } from './handler'
+
+/** What a client asks about its own account, and how it says that it is there. */
+export const accountRequests: Handlers = {
+  'w:p/ping': () => undefined,
+  'w:stats/add': () => undefined,
+
+  /** The login lets a client in quietly; from here on it gets what others send. */
+  'passive/active'(_, connection) {
+    const device = loggedIn(connection)
+    const { backlog } = device
+    device.active = true
+    if (backlog.length) connection.send(info('offline_preview', { count: `${backlog.length}` }))
+    else connection.send(info('offline', { count: '0' }))
+  },
+  'passive/passive'(_, connection) {
+    loggedIn(connection).active = false
+  },
+  'ib/offline_batch'(_, connection) {
+    const { backlog } = loggedIn(connection)
+    for (const stanza of backlog) connection.send(stanza)
+    connection.send(info('offline', { count: `${backlog.length}` }))
+  },
+  'ib/unified_session': () => undefined,
+  presence: () => undefined,
+  chatstate: () => undefined,
+
+  'abt/props': () => [{ tag: 'props', attrs: { hash: 'loopback' } }],
+  blocklist: () => [{ tag: 'list', attrs: {} }],
+  'privacy/privacy': ({ attrs }) =>
+    attrs.type === 'get' ? [{ tag: 'privacy', attrs: {}, content: PRIVACY_SETTINGS }] : undefined,
+
+  /** Whoever gives a token gets the contact's in return. */
+  'privacy/tokens'(request, _, { accounts }) {
+    const given = getBinaryNodeChildren(getBinaryNodeChild(request, 'tokens'), 'token')
+    const returned = given.flatMap(({ attrs }) => {
+      const contact = accounts.find(attrs.jid)
+      return contact ? [{ tag: 'token', attrs, content: contact.token }] : []
+    })
+    return [{ tag: 'tokens', attrs: {}, content: returned }]
+  },
+
+  'md/remove-companion-device'(_, connection, { accounts }) {
+    const { owner, number } = loggedIn(connection)
+    accounts.find(owner.pn)?.devices.delete(number)
+  },
+}
+
+const info = (tag: string, attrs: BinaryNode['attrs']): BinaryNode => ({
+  tag: 'ib',
+  attrs: {},
+  content: [{ tag, attrs }],
+})
+
+const PRIVACY_SETTINGS = Object.entries({
+  last: 'all',
+  online: 'all',
+  profile: 'all',
+  status: 'all',
+  readreceipts: 'all',
+  groupadd: 'all',
+  messages: 'all',
+  calladd: 'all',
+}).map(([name, value]) => ({ tag: 'category', attrs: { name, value } }))

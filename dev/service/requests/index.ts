@@ -1,0 +1,10 @@
+import { accountRequests } from './account'
+import type { Handler } from './handler'
+import { keyRequests } from './keys'
+import { messageHandlers } from './messages'
+import { userRequests } from './users'
+
+/** What the service does with each stanza, by its name. */
+export const handlers = new Map<string, Handler>(
+  Object.entries({ ...accountRequests, ...keyRequests, ...messageHandlers, ...userRequests }),
+)

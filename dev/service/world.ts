@@ -1,0 +1,21 @@
+import type { BinaryNode } from '../../lib/WABinary'
+import type { Accounts, PairingOffers } from './accounts'
+import type { Arrivals } from './arrivals'
+import type { Connection } from './connection'
+import type { Faults } from './faults'
+import type { Wire } from './frames'
+import type { ServerIdentity } from './noise'
+
+/** All that the service knows, shared by its connections. */
+export interface World {
+  identity: ServerIdentity
+  wire: Wire
+  faults: Faults
+  accounts: Accounts
+  offers: PairingOffers
+  /** Open connections, the latest last. */
+  connections: Set<Connection>
+  received: Arrivals<{ name: string; stanza?: BinaryNode }>
+  /** What clients did that the service can't make sense of. */
+  complaints: Error[]
+}
