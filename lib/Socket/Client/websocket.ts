@@ -1,0 +1,60 @@
+import WebSocket from 'ws'
+import { settings } from '../../Defaults/settings'
+import { AbstractSocketClient } from './types'
+
+/** How long a link may take to close before it is cut: a dead one would never answer. */
+const CLOSE_TIMEOUT_MS = 5000
+
+/** A listener on "unexpected-response" would switch off the error that names the HTTP status, so that event is not here. */
+const FORWARDED_EVENTS = ['close', 'error', 'upgrade', 'message', 'open', 'ping', 'pong'] as const
+
+export class WebSocketClient extends AbstractSocketClient {
+  private socket: WebSocket | undefined
+
+  get isOpen(): boolean {
+    return this.socket?.readyState === WebSocket.OPEN
+  }
+  get isClosed(): boolean {
+    return !this.socket || this.socket.readyState === WebSocket.CLOSED
+  }
+  get isClosing(): boolean {
+    return !this.socket || this.socket.readyState === WebSocket.CLOSING
+  }
+  get isConnecting(): boolean {
+    return this.socket?.readyState === WebSocket.CONNECTING
+  }
+
+  connect(): void {
+    if (this.socket) return
+
+    const { connectTimeoutMs, options, agent } = this.config
+    const socketOptions = {
+      origin: settings.origin,
+      headers: options.headers,
+      handshakeTimeout: connectTimeoutMs,
+      closeTimeout: CLOSE_TIMEOUT_MS,
+      agent,
+    }
+    this.socket = new WebSocket(this.url, socketOptions)
+    this.socket.setMaxListeners(0)
+    for (const event of FORWARDED_EVENTS) {
+      this.socket.on(event, (...values: unknown[]) => this.emit(event, ...values))
+    }
+  }
+
+  async close(): Promise<void> {
+    const { socket } = this
+    if (!socket) return
+    if (socket.readyState !== WebSocket.CLOSED) {
+      const closed = new Promise(resolve => socket.once('close', resolve))
+      socket.close()
+      await closed
+    }
+    this.socket = undefined
+  }
+
+  send(data: Uint8Array, written: (error?: Error | null) => void): boolean {
+    this.socket?.send(data, written)
+    return this.socket !== undefined
+  }
+}
