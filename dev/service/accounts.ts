@@ -5,7 +5,7 @@ import { Arrivals } from './arrivals'
 import type { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
 import type { Device, Owner } from './devices'
-import { type Failure, PlayedDevice, type Reading } from './played-device'
+import { type Failure, type OpenMedia, PlayedDevice, type Reading } from './played-device'
 import { readPairingCode } from './qr-code'
 
 export interface AccountOptions {
@@ -42,17 +42,18 @@ export class Account implements Owner {
   readonly #reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
   readonly #offers: PairingOffers
 
-  constructor({ phone, name = `Person ${phone}`, devices = 1, lid }: AccountOptions, offers: PairingOffers) {
+  constructor(
+    { phone, name = `Person ${phone}`, devices = 1, lid }: AccountOptions,
+    { offers, openMedia }: { offers: PairingOffers; openMedia: OpenMedia },
+  ) {
     this.phone = phone
     this.name = name
     this.pn = jidEncode(phone, USER_SERVER)
     this.lid = lid === null ? undefined : jidEncode(lid ?? `7${phone.padStart(14, '0')}`, 'lid')
     this.#offers = offers
-    for (let number = 0; number < devices; number++) this.#play(number)
-  }
-
-  #play(number: number): void {
-    this.devices.set(number, new PlayedDevice(this, number, this.#reports))
+    for (let number = 0; number < devices; number++) {
+      this.devices.set(number, new PlayedDevice(this, number, this.#reports, openMedia))
+    }
   }
 
   /** What each device has read, in the order of reading. */

@@ -12,7 +12,9 @@ export function readFrames(socket: WebSocket) {
 
   async function take(length: number): Promise<Buffer> {
     while (held.length < length) {
-      const { value, done } = await messages.next()
+      const { value, done } = await messages.next().catch(cause => {
+        throw new LinkEnded('the link broke', { cause })
+      })
       if (done) throw new LinkEnded('the link has ended')
       held = Buffer.concat([held, value[0]])
     }

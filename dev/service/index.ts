@@ -1,6 +1,9 @@
 import { once } from 'node:events'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createServer, STATUS_CODES } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import type { BinaryNode } from '../../lib/WABinary'
 import { Account, type AccountOptions, createAccounts } from './accounts'
@@ -8,41 +11,109 @@ import { Arrivals } from './arrivals'
 import { issueCertificates } from './certificates'
 import type { Connection } from './connection'
 import { createFaults, type Which } from './faults'
-import { LinkEnded, type Wire } from './frames'
+import { LinkEnded } from './frames'
+import { createMediaFiles } from './media-files'
+import { startMediaHosts } from './media-hosts'
+import { createSelfSigned } from './self-signed'
 import { serveClient } from './serve-client'
+import { trustCertificate } from './trust'
 import type { World } from './world'
 
 export type { Account } from './accounts'
 export type { Connection } from './connection'
-
-interface FaultOptions {
-  /** How often it strikes. */
-  times?: number
-}
+export type { Reading } from './played-device'
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
-/** Starts the messaging service on this machine, with nobody on it. */
-export async function startService() {
+/** Starts the messaging service on this machine, with nobody on it yet. */
+export async function startService({ mediaHosts = 2 } = {}) {
   const { rootKey, ...identity } = issueCertificates()
-  const faults = createFaults()
+  const selfSigned = createSelfSigned()
+  const distrust = trustCertificate(selfSigned.certificate)
+  const folder = await mkdtemp(join(tmpdir(), 'loopback-'))
+  const certificatePath = join(folder, 'certificate.pem')
+  await writeFile(certificatePath, selfSigned.certificate)
+
+  const mediaFiles = createMediaFiles()
   const world: World = {
     identity,
     wire: {},
-    faults,
+    faults: createFaults(),
     accounts: createAccounts(),
     offers: new Map(),
+    media: await startMediaHosts(mediaFiles.files, mediaHosts, selfSigned),
     connections: new Set(),
     received: new Arrivals(),
     complaints: [],
   }
+  const { faults, received } = world
+  const chat = await startChatServer(world)
 
-  let refusedWith: number | undefined
+  return {
+    url: chat.url,
+    /** Hex digits, as the setting holds it. */
+    rootKey: rootKey.toString('hex'),
+    /** With these variables set, a process finds this service and trusts it. */
+    environment: {
+      ZODADEZ_CHAT_URL: chat.url,
+      ZODADEZ_ROOT_KEY: rootKey.toString('hex'),
+      ZODADEZ_MEDIA_HOST: world.media.hosts[0]?.hostname ?? '',
+      NODE_EXTRA_CA_CERTS: certificatePath,
+    },
+
+    /** Adds a person with a phone. The service plays their devices. */
+    addAccount(options: AccountOptions): Account {
+      const account = new Account(options, { offers: world.offers, openMedia: mediaFiles.open })
+      world.accounts.add(account)
+      return account
+    },
+
+    /** What clients have sent, by name; handshake messages come without a stanza. */
+    received: (name: string): (BinaryNode | undefined)[] =>
+      received.all.filter(item => item.name === name).map(({ stanza }) => stanza),
+    /** Waits until clients have sent so many of that name since the start. */
+    hasReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
+      (await received.reach(count, item => item.name === name)).map(({ stanza }) => stanza),
+    /** What clients did that makes no sense to the service. A test of an engine in order ends with none. */
+    complaints: world.complaints,
+    /** The client that connected last, past its handshake. */
+    get connection(): Connection | undefined {
+      return [...world.connections].at(-1)
+    },
+
+    /** How frames are split and joined on their way to clients. */
+    wire: world.wire,
+    /** Hosts for pictures and other files, each with its own faults. */
+    media: world.media,
+    /** The uploaded files by direct path, encrypted. */
+    files: mediaFiles.files,
+    /** Refuses connections with an HTTP status, until it is called without one. */
+    refuseConnections: chat.refuseWith,
+
+    // These hold until the returned function is called, or until they have struck so many times.
+    /** Lets it come and does nothing about it. */
+    silence: (which: Which, { times = Number.POSITIVE_INFINITY } = {}) => faults.add(which, { kind: 'silence' }, times),
+    /** Answers it with an error. */
+    refuse: (which: Which, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
+      faults.add(which, { kind: 'refuse', code, text }, times),
+    /** Breaks the link between its arrival and its answer, or, when it is `lost`, before its arrival. */
+    cut: (which: Which, { lost = false, times = 1 } = {}) => faults.add(which, { kind: 'cut', lost }, times),
+
+    async stop(): Promise<void> {
+      await Promise.all([chat.stop(), world.media.stop(), rm(folder, { recursive: true })])
+      distrust()
+    },
+  }
+}
+
+/** The endpoint to which clients open their WebSocket. */
+async function startChatServer(world: World) {
+  let refusal: number | undefined
   const webSockets = new WebSocketServer({ noServer: true })
   const server = createServer()
   server.on('upgrade', (request, socket, head) => {
-    if (refusedWith) {
-      socket.end(`HTTP/1.1 ${refusedWith} ${STATUS_CODES[refusedWith]}\r\nConnection: close\r\n\r\n`)
+    if (refusal) {
+      socket.end(`HTTP/1.1 ${refusal} ${STATUS_CODES[refusal]}\r\nConnection: close\r\n\r\n`)
       return
     }
     webSockets.handleUpgrade(request, socket, head, client => {
@@ -54,49 +125,12 @@ export async function startService() {
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
-  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/ws/chat`
 
   return {
-    url,
-    /** The settings with which an engine finds this service and trusts it. */
-    environment: { ZODADEZ_CHAT_URL: url, ZODADEZ_ROOT_KEY: rootKey.toString('hex') },
-    rootKey: rootKey.toString('hex'),
-
-    /** Adds a person with a phone. The service plays their devices. */
-    addAccount(options: AccountOptions): Account {
-      const account = new Account(options, world.offers)
-      world.accounts.add(account)
-      return account
+    url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/ws/chat`,
+    refuseWith(status?: number): void {
+      refusal = status
     },
-
-    /** The latest client that is connected and past its handshake. */
-    get connection(): Connection | undefined {
-      return [...world.connections].at(-1)
-    },
-    /** What clients have sent, by name. */
-    received: (name: string): (BinaryNode | undefined)[] =>
-      world.received.all.filter(item => item.name === name).map(({ stanza }) => stanza),
-    /** Waits until clients have sent so many of that name since the start. */
-    hasReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
-      (await world.received.reach(count, item => item.name === name)).map(({ stanza }) => stanza),
-    complaints: world.complaints,
-
-    /** How frames are split and joined on their way to clients. */
-    wire: world.wire as Wire,
-    /** Refuses connections with an HTTP status, until called without one. */
-    refuseConnections(status?: number): void {
-      refusedWith = status
-    },
-    // Faults hold until the returned function is called or they have struck often enough.
-    /** Lets it come and does nothing about it. */
-    silence: (which: Which, { times = Number.POSITIVE_INFINITY }: FaultOptions = {}) =>
-      faults.add(which, { kind: 'silence' }, times),
-    /** Answers with an error. */
-    refuse: (which: Which, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
-      faults.add(which, { kind: 'refuse', code, text }, times),
-    /** Breaks the link once it has arrived, before the answer; `lost` breaks it before it arrives. */
-    cut: (which: Which, { times = 1, lost = false } = {}) => faults.add(which, { kind: 'cut', lost }, times),
-
     async stop(): Promise<void> {
       for (const client of webSockets.clients) client.terminate()
       server.close()

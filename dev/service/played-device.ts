@@ -32,6 +32,8 @@ export interface Reading {
   /** "pkmsg" begins a session, "msg" goes on with one. */
   kind: string
   message: proto.Message
+  /** The picture or other file that came with it. */
+  media?: Buffer
   /** Set on a copy of what another device of the same account sent: the chat it went to. */
   sentTo?: string
 }
@@ -49,6 +51,9 @@ export interface Reports {
   unreadable: Arrivals<Failure>
 }
 
+/** Gets the file that belongs to a message, if there is one. */
+export type OpenMedia = (message: proto.Message) => Buffer | undefined
+
 /** A phone or linked device that the service plays, with its sessions in a Signal library of its own. */
 export class PlayedDevice implements Device {
   readonly signal = createSignalStore()
@@ -61,6 +66,7 @@ export class PlayedDevice implements Device {
     readonly owner: Owner,
     readonly number: number,
     readonly reports: Reports,
+    readonly openMedia: OpenMedia,
   ) {
     if (number) this.keyIndex = number
   }
@@ -81,8 +87,8 @@ export class PlayedDevice implements Device {
       try {
         const padded = await this.#decrypt(senderOf(stanza), kind, enc.content)
         if (kind === 'pkmsg') await this.#checkSender(stanza)
-        const message = proto.Message.decode(unpad(padded))
-        this.reports.read.add({ ...origin, kind, ...this.#unwrap(message, origin.from) })
+        const content = this.#unwrap(proto.Message.decode(unpad(padded)), origin.from)
+        this.reports.read.add({ ...origin, kind, ...content, media: this.openMedia(content.message) })
       } catch (error) {
         this.reports.unreadable.add({ ...origin, reason: error instanceof Error ? error.message : `${error}` })
       }

@@ -4,6 +4,7 @@ import type { Arrivals } from './arrivals'
 import type { Connection } from './connection'
 import type { Faults } from './faults'
 import type { Wire } from './frames'
+import type { MediaHosts } from './media-hosts'
 import type { ServerIdentity } from './noise'
 
 /** All that the service knows, shared by its connections. */
@@ -13,6 +14,7 @@ export interface World {
   faults: Faults
   accounts: Accounts
   offers: PairingOffers
+  media: MediaHosts
   /** Open connections, the latest last. */
   connections: Set<Connection>
   received: Arrivals<{ name: string; stanza?: BinaryNode }>

@@ -1,10 +1,11 @@
 import { accountRequests } from './account'
 import type { Handler } from './handler'
 import { keyRequests } from './keys'
+import { mediaRequests } from './media'
 import { messageHandlers } from './messages'
 import { userRequests } from './users'
 
 /** What the service does with each stanza, by its name. */
 export const handlers = new Map<string, Handler>(
-  Object.entries({ ...accountRequests, ...keyRequests, ...messageHandlers, ...userRequests }),
+  Object.entries({ ...accountRequests, ...keyRequests, ...mediaRequests, ...messageHandlers, ...userRequests }),
 )

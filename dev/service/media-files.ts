@@ -1,0 +1,72 @@
+import { createDecipheriv, createHash, createHmac, hkdfSync } from 'node:crypto'
+import type { proto } from '../../ZIZidur'
+
+/** What a message tells about the file that belongs to it. */
+interface Attachment {
+  directPath?: string | null
+  url?: string | null
+  mediaKey?: Uint8Array | null
+  fileSha256?: Uint8Array | null
+  fileEncSha256?: Uint8Array | null
+  fileLength?: number | { toString(): string } | null
+}
+
+/** The content kinds that come with a file, and the word for each in the derivation of its keys. */
+const KINDS = {
+  imageMessage: 'Image',
+  stickerMessage: 'Image',
+  videoMessage: 'Video',
+  audioMessage: 'Audio',
+  documentMessage: 'Document',
+} as const
+
+const MAC_LENGTH = 10
+
+export type MediaFiles = ReturnType<typeof createMediaFiles>
+
+/** The uploaded files, still encrypted. */
+export function createMediaFiles() {
+  /** By direct path. */
+  const files = new Map<string, Buffer>()
+  /** Many people get the same picture; it is opened once. */
+  const opened = new Map<string, Buffer>()
+
+  return {
+    files,
+    /** Downloads and opens what belongs to a message, as a phone does. Throws when the message tells wrong of it. */
+    open(message: proto.Message): Buffer | undefined {
+      const kind = (Object.keys(KINDS) as (keyof typeof KINDS)[]).find(name => message[name])
+      if (!kind) return undefined
+      const attachment: Attachment = message[kind]!
+      const file = files.get(`${attachment.directPath}`)
+      if (!file) throw new Error(`no file at ${attachment.directPath}`)
+      const id = JSON.stringify([kind, attachment])
+      const plain = opened.get(id) ?? openFile(file, attachment, KINDS[kind])
+      opened.set(id, plain)
+      return plain
+    },
+  }
+}
+
+function openFile(file: Buffer, attachment: Attachment, word: string): Buffer {
+  const keys = Buffer.from(hkdfSync('sha256', attachment.mediaKey ?? '', '', `WhatsApp ${word} Keys`, 112))
+  const iv = keys.subarray(0, 16)
+  const ciphertext = file.subarray(0, -MAC_LENGTH)
+  const mac = createHmac('sha256', keys.subarray(48, 80)).update(iv).update(ciphertext).digest()
+  const decipher = createDecipheriv('aes-256-cbc', keys.subarray(16, 48), iv)
+  const plain = Buffer.concat([decipher.update(ciphertext), decipher.final()])
+
+  const isAsTold = {
+    MAC: mac.subarray(0, MAC_LENGTH).equals(file.subarray(-MAC_LENGTH)),
+    fileEncSha256: isHashOf(file, attachment.fileEncSha256),
+    fileSha256: isHashOf(plain, attachment.fileSha256),
+    fileLength: `${attachment.fileLength}` === `${plain.length}`,
+    url: !attachment.url || new URL(attachment.url).pathname === attachment.directPath,
+  }
+  const wrong = Object.entries(isAsTold).flatMap(([name, isRight]) => (isRight ? [] : [name]))
+  if (wrong.length) throw new Error(`the file does not match the message: ${wrong.join(', ')}`)
+  return plain
+}
+
+const isHashOf = (bytes: Uint8Array, hash: Uint8Array | null | undefined) =>
+  !!hash && createHash('sha256').update(bytes).digest().equals(hash)

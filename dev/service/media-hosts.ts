@@ -1,0 +1,95 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+import type { SelfSigned } from './self-signed'
+
+/** One host for uploads and downloads, and how it fails on demand. */
+export interface MediaHost {
+  /** With its port, as it stands in addresses. */
+  hostname: string
+  /** "stall" takes nothing in, and stops in the middle of a download; "error" answers 500. */
+  fault?: 'stall' | 'error' | { redirectTo: string }
+  /** Methods and paths it was asked for. */
+  requests: string[]
+}
+
+/** Hosts that share their files, as the service names them to clients that may upload. */
+export async function startMediaHosts(files: Map<string, Buffer>, count: number, { key, certificate }: SelfSigned) {
+  /** Credentials for uploads. One that is forgotten has run out. */
+  const credentials = new Set<string>()
+
+  async function start() {
+    const host: MediaHost = { hostname: '', requests: [] }
+    const server = createServer({ key, cert: certificate }, (request, response) => {
+      host.requests.push(`${request.method} ${request.url}`)
+      answer(request, response, host).catch(() => response.destroy())
+    })
+    server.listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    host.hostname = `127.0.0.1:${(server.address() as AddressInfo).port}`
+    return { host, server }
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse, host: MediaHost): Promise<void> {
+    const { pathname, searchParams } = new URL(`${request.url}`, `https://${host.hostname}`)
+    if (host.fault === 'error') return sendJson(response, 500, { error: 'internal' })
+    if (typeof host.fault === 'object') {
+      response.writeHead(302, { location: new URL(`${request.url}`, host.fault.redirectTo).href }).end()
+      return
+    }
+    if (request.method === 'GET') return download(request, response, pathname, host.fault === 'stall')
+    if (host.fault === 'stall') return
+
+    const file = await buffer(request)
+    const token = pathname.slice(pathname.lastIndexOf('/') + 1)
+    const isTrue = createHash('sha256').update(file).digest('base64url') === token
+    if (!credentials.has(`${searchParams.get('auth')}`)) return sendJson(response, 401, { error: 'unknown credential' })
+    if (!isTrue || searchParams.get('token') !== token) return sendJson(response, 415, { error: 'wrong hash' })
+    const directPath = `/v${pathname}`
+    files.set(directPath, file)
+    sendJson(response, 200, { url: `https://${host.hostname}${directPath}`, direct_path: directPath })
+  }
+
+  function download(request: IncomingMessage, response: ServerResponse, path: string, stalls: boolean): void {
+    const file = files.get(path)
+    if (!file) {
+      sendJson(response, 404, { error: 'no such file' })
+      return
+    }
+    const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+    const start = Number(range?.[1] ?? 0)
+    const part = file.subarray(start, range?.[2] ? Number(range[2]) + 1 : undefined)
+    response.writeHead(range ? 206 : 200, {
+      'content-length': part.length,
+      ...(range && { 'content-range': `bytes ${start}-${start + part.length - 1}/${file.length}` }),
+    })
+    if (stalls) response.write(part.subarray(0, part.length >> 1))
+    else response.end(part)
+  }
+
+  const started = await Promise.all(Array.from({ length: count }, start))
+  return {
+    hosts: started.map(({ host }) => host),
+    credentials,
+    /** Lets a client upload. */
+    issueCredential(): string {
+      const credential = randomBytes(24).toString('base64')
+      credentials.add(credential)
+      return credential
+    },
+    async stop(): Promise<void> {
+      for (const { server } of started) {
+        server.close()
+        server.closeAllConnections()
+      }
+    },
+  }
+}
+export type MediaHosts = Awaited<ReturnType<typeof startMediaHosts>>
+
+function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+}
