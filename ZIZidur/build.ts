@@ -11,7 +11,7 @@ import { type EnumValue, enumLine, type Field, messageLine } from './table'
 const here = fileURLToPath(new URL('.', import.meta.url))
 
 /** All files form one package; its top-level names stand in the order of their character codes. */
-export function readSchema(folder: string): protobuf.ReflectionObject[] {
+function readSchema(folder: string): protobuf.ReflectionObject[] {
   const root = new protobuf.Root()
   for (const file of readdirSync(folder).filter(name => name.endsWith('.proto')))
     protobuf.parse(readFileSync(join(folder, file), 'utf8'), root, { keepCase: true })
@@ -75,7 +75,7 @@ function messageTypes(type: protobuf.Type): string[] {
     ...oneofs.map(({ name, oneof }) => `  readonly ${name}?: ${oneof.map(member => `'${member}'`).join(' | ')}`),
     '  toJSON?(): { [key: string]: unknown }',
     `  static create(properties?: ${path} | null): ${path}`,
-    `  static encode(message: ${path}, writer?: Writer): Writer`,
+    `  static encode(message: ${path}, writer?: Writer): Encoded`,
     `  static decode(bytes: Uint8Array | Reader, length?: number): ${path}`,
     `  static fromObject(object: object): ${path}`,
     `  static toObject(message: ${path}, options?: ConversionOptions): { [key: string]: unknown }`,
@@ -103,9 +103,11 @@ export const proto = assemble(\`${schema.flatMap(tableLines).join('\n')}\`)
 )
 writeFileSync(
   join(output, 'proto.d.ts'),
-  `import type { BufferWriter as Writer, Reader } from 'protobufjs'
+  `import type { Reader, Writer } from 'protobufjs'
 import type { ConversionOptions } from '../codec'
 import type { Long } from '../long'
+
+type Encoded = { finish(): Buffer } & Writer
 
 export declare namespace proto {
 ${schema

@@ -8,8 +8,12 @@ import { cutShort, type Reader, type Scalar, scalars, type Writer } from './wire
  */
 type Scope = Record<string, unknown>
 
-const compile = (scope: Scope, source: string) =>
+export const compile = (scope: Scope, source: string) =>
   new Function(...Object.keys(scope), `return ${source}`)(...Object.values(scope))
+
+/** An unset unlabelled field reads as its default, so its value alone doesn't tell. */
+export const isSet = (record: string, { name, label }: Field) =>
+  `${record}.${name} != null${label ? '' : ` && Object.hasOwn(${record}, '${name}')`}`
 
 const scalarName = ({ type }: Field) => (type in scalars ? type : 'int32')
 
@@ -118,17 +122,13 @@ export function compileEncode({ fields }: MessageType, schema: Schema): Operatio
     return `writeNumbers(writer, ${(field.number << 3) | 2}, ${value}, ${scalarName(field)})`
   }
 
-  /** An unset unlabelled field reads as its default, so its value alone doesn't tell. */
-  const isSet = ({ name, label }: Field) =>
-    `message.${name} != null${label ? '' : ` && Object.hasOwn(message, '${name}')`}`
-
   return compile(
     scope,
     `function encode(message, writer, depth) {
       checkDepth(depth)
       ${fields
         .toSorted((a, b) => a.number - b.number)
-        .map(field => `if (${isSet(field)}) ${statement(field)}`)
+        .map(field => `if (${isSet('message', field)}) ${statement(field)}`)
         .join('\n')}
       return writer
     }`,

@@ -1,3 +1,4 @@
+import { compile, isSet } from './compile'
 import { Long, longToNumber, longToString } from './long'
 import {
   type ConversionOptions,
@@ -29,21 +30,34 @@ export function defaultOf({ type }: Field, schema: Schema): unknown {
 
 const firstValue = (path: string, schema: Schema) => Object.values(schema.enum(path))[0]
 
-/** A plain value on its way into a field; nothing leaves the field unset. */
-type Convert = (value: unknown, depth: number) => unknown
+/** A value on its way into a field or out of it; nothing leaves the target without it. */
+type Convert = (value: never, depth: number, options: ConversionOptions) => unknown
+
+/** One straight run over all fields: what is set on one side arrives, converted, on the other. */
+type Transfer = (from: Fields, to: Fields, depth: number, options: ConversionOptions) => void
+
+function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert): Transfer {
+  const scope = Object.fromEntries(fields.map(field => [`convert${field.number}`, converterOf(field)]))
+  const statements = fields.map(field => {
+    const { name, number } = field
+    const accessor = accessorOf(field)
+    const announce = accessor ? `if (options.oneofs) to.${accessor} = '${name}'` : ''
+    return `if (${isSet('from', field)} && (value = convert${number}(from.${name}, depth, options)) !== undefined) {
+      to.${name} = value
+      ${announce}
+    }`
+  })
+  return compile(scope, `function transfer(from, to, depth, options) { let value; ${statements.join('\n')} }`)
+}
 
 export function compileFromObject(type: MessageType, schema: Schema): Operations['fromObject'] {
-  const converters = type.fields.map(field => ({ name: field.name, convert: fieldConverter(type.path, field, schema) }))
+  const transfer = compileTransfer(type.fields, field => fieldConverter(type.path, field, schema))
   return (object, depth) => {
     if (object instanceof type.record) return object
     if (!isObject(object)) throw new TypeError(`.proto.${type.path}: object expected`)
     checkDepth(depth)
     const record = new type.record()
-    for (const { name, convert } of converters) {
-      const value = object[name]
-      const converted = value == null ? undefined : convert(value, depth + 1)
-      if (converted !== undefined) record[name] = converted
-    }
+    transfer(object, record, depth + 1, {})
     return record
   }
 }
@@ -55,19 +69,19 @@ function fieldConverter(path: string, field: Field, schema: Schema): Convert {
   const convert = valueConverter(field, schema, fail)
   if (isSingular(field)) return convert
   if (isMap(field))
-    return (map, depth) => {
+    return (map: unknown, depth, options) => {
       if (!map) return undefined
       if (!isObject(map)) return fail('object')
       const converted = newMap()
-      for (const key of Object.keys(map)) converted[key] = convert(map[key], depth)
+      for (const key of Object.keys(map)) converted[key] = convert(map[key] as never, depth, options)
       return converted
     }
   // A list keeps its length: what an enum doesn't know becomes its first value.
   const unknown = field.type in scalars || schema.message(field.type) ? undefined : firstValue(field.type, schema)
-  return (list, depth) => {
+  return (list: unknown, depth, options) => {
     if (!list) return undefined
     if (!Array.isArray(list)) return fail('array')
-    return list.map(item => convert(item, depth) ?? unknown)
+    return list.map(item => convert(item as never, depth, options) ?? unknown)
   }
 }
 
@@ -75,24 +89,20 @@ function valueConverter({ type }: Field, schema: Schema, fail: (expected: string
   const scalar = scalars[type]
   if (scalar) return scalar.convert
   const message = schema.message(type)
-  if (message) return (value, depth) => (isObject(value) ? message.fromObject(value, depth) : fail('object'))
+  if (message) return (value: unknown, depth) => (isObject(value) ? message.fromObject(value, depth) : fail('object'))
   const numbers = schema.enum(type)
-  return value => {
+  return (value: unknown) => {
     const number = typeof value === 'string' ? numbers[value] : value
     return typeof number === 'number' ? number : undefined
   }
 }
 
-/** A field's value on its way into a plain record. */
-type Give = (value: never, options: ConversionOptions, depth: number) => unknown
-
 export function compileToObject({ fields }: MessageType, schema: Schema): Operations['toObject'] {
-  const givers = fields
-    .toSorted((a, b) => a.number - b.number)
-    .map(field => ({ ...field, give: fieldGiver(field, schema), accessor: accessorOf(field) }))
+  const ascending = fields.toSorted((a, b) => a.number - b.number)
+  const transfer = compileTransfer(ascending, field => fieldGiver(field, schema))
   const lists = fields.filter(field => field.label === '*')
   const maps = fields.filter(isMap)
-  const unlabelled = givers.filter(field => !field.label)
+  const unlabelled = ascending.filter(field => !field.label)
 
   return (record, options, depth) => {
     checkDepth(depth)
@@ -102,16 +112,9 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
     if (options.defaults)
       for (const field of unlabelled) {
         const value = defaultOf(field, schema)
-        object[field.name] = value === undefined ? null : field.give(value as never, options, depth)
+        object[field.name] = value === undefined ? null : valueGiver(field, schema)(value as never, depth, options)
       }
-    for (const { name, label, give, accessor } of givers) {
-      const value = record[name]
-      if (value == null || !(label || Object.hasOwn(record, name))) continue
-      const given = give(value as never, options, depth + 1)
-      if (given === undefined) continue
-      object[name] = given
-      if (options.oneofs && accessor) object[accessor] = name
-    }
+    transfer(record, object, depth + 1, options)
     return object
   }
 }
@@ -123,29 +126,29 @@ export function accessorOf({ name, label }: Field): string | undefined {
 }
 
 /** Empty lists and maps count as unset. */
-function fieldGiver(field: Field, schema: Schema): Give {
+function fieldGiver(field: Field, schema: Schema): Convert {
   const give = valueGiver(field, schema)
   if (isSingular(field)) return give
   if (!isMap(field))
-    return (list: never[], options, depth) => (list.length ? list.map(item => give(item, options, depth)) : undefined)
-  return (map: Record<string, never>, options, depth) => {
+    return (list: never[], depth, options) => (list.length ? list.map(item => give(item, depth, options)) : undefined)
+  return (map: Record<string, never>, depth, options) => {
     const keys = Object.keys(map)
     const given = newMap()
-    for (const key of keys) given[key] = give(map[key]!, options, depth)
+    for (const key of keys) given[key] = give(map[key]!, depth, options)
     return keys.length ? given : undefined
   }
 }
 
-function valueGiver({ type }: Field, schema: Schema): Give {
-  if (/64$/.test(type)) return (value, { longs }) => giveLong(value, longs, type === 'uint64')
-  if (type === 'bytes') return (value, { bytes }) => giveBytes(value, bytes)
+function valueGiver({ type }: Field, schema: Schema): Convert {
+  if (/64$/.test(type)) return (value, _, { longs }) => giveLong(value, longs, type === 'uint64')
+  if (type === 'bytes') return (value, _, { bytes }) => giveBytes(value, bytes)
   if (type === 'float' || type === 'double')
-    return (value: number, { json }) => (json && !Number.isFinite(value) ? String(value) : value)
+    return (value: number, _, { json }) => (json && !Number.isFinite(value) ? String(value) : value)
   if (type in scalars) return value => value
   const message = schema.message(type)
-  if (message) return (value, options, depth) => message.toObject(value ?? {}, options, depth)
+  if (message) return (value: Fields, depth, options) => message.toObject(value ?? {}, options, depth)
   const names = schema.enum(type)
-  return (value: number, { enums }) => (enums === String ? (names[value] ?? value) : value)
+  return (value: number, _, { enums }) => (enums === String ? (names[value] ?? value) : value)
 }
 
 function giveLong(value: unknown, longs: ConversionOptions['longs'], unsigned: boolean): unknown {

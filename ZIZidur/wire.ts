@@ -51,9 +51,9 @@ export const scalars: Record<string, Scalar> = {
 }
 
 export function openReader(bytes: Uint8Array | protobuf.Reader): Reader {
-  const reader = bytes instanceof protobuf.Reader ? bytes : protobuf.Reader.create(asBuffer(bytes))
-  reader.buf = asBuffer(reader.buf)
-  return reader as Reader
+  if (!(bytes instanceof protobuf.Reader)) return new protobuf.BufferReader(asBuffer(bytes)) as Reader
+  bytes.buf = asBuffer(bytes.buf)
+  return bytes as Reader
 }
 
 export const openWriter = (): Writer => protobuf.Writer.create()

@@ -1,0 +1,33 @@
+/** One line of the report: what was measured, over what it is held against. */
+export interface Measurement {
+  name: string
+  ratio: number
+  /** The ratio may reach this, no more. */
+  limit: number
+}
+
+type Work = () => unknown
+
+/** How long `ours` takes beside `theirs`. Both run in turns, so that a busy machine slows both; the best turns count. */
+export async function timeRatio(ours: Work, theirs: Work, turns = 15): Promise<number> {
+  let ourBest = Number.POSITIVE_INFINITY
+  let theirBest = Number.POSITIVE_INFINITY
+  for (let turn = 0; turn < turns; turn++) {
+    ourBest = Math.min(ourBest, await timeOf(ours))
+    theirBest = Math.min(theirBest, await timeOf(theirs))
+  }
+  return ourBest / theirBest
+}
+
+/** Milliseconds a run, over as many runs as the clock needs to tell. */
+async function timeOf(work: Work): Promise<number> {
+  for (let runs = 1; ; runs *= 2) {
+    const start = performance.now()
+    for (let run = 0; run < runs; run++) {
+      const pending = work()
+      if (pending instanceof Promise) await pending
+    }
+    const elapsed = performance.now() - start
+    if (elapsed > 10) return elapsed / runs
+  }
+}
