@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto'
+import type { PrivateKey } from '@signalapp/libsignal-client'
 import { USER_SERVER } from '../../lib/Defaults/settings'
-import { jidDecode, jidEncode } from '../../lib/WABinary'
+import { type BinaryNode, jidDecode, jidEncode } from '../../lib/WABinary'
+import type { proto } from '../../ZIZidur'
 import { Arrivals } from './arrivals'
 import type { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
-import type { Device, Owner } from './devices'
+import type { Chat, Device, Owner } from './devices'
 import { type Failure, type OpenMedia, PlayedDevice, type Reading } from './played-device'
 import { readPairingCode } from './qr-code'
 
@@ -26,8 +28,15 @@ export interface PairingOffer {
 /** By the ref in the code. */
 export type PairingOffers = Map<string, PairingOffer>
 
+/** What the people's devices need of the service. */
+export interface Network {
+  offers: PairingOffers
+  openMedia: OpenMedia
+  send(message: BinaryNode, sender: Device): void
+}
+
 /** A person with an account: what their devices read, and what they do on their phone. */
-export class Account implements Owner {
+export class Account implements Owner, Chat {
   readonly phone: string
   readonly name: string
   readonly pn: string
@@ -40,20 +49,28 @@ export class Account implements Owner {
   /** What this person gives to those whom they trust. */
   readonly token = randomBytes(12)
   readonly #reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
-  readonly #offers: PairingOffers
+  readonly #network: Network
+  readonly #phoneKey: PrivateKey
 
-  constructor(
-    { phone, name = `Person ${phone}`, devices = 1, lid }: AccountOptions,
-    { offers, openMedia }: { offers: PairingOffers; openMedia: OpenMedia },
-  ) {
+  constructor({ phone, name = `Person ${phone}`, devices = 1, lid }: AccountOptions, network: Network) {
     this.phone = phone
     this.name = name
     this.pn = jidEncode(phone, USER_SERVER)
     this.lid = lid === null ? undefined : jidEncode(lid ?? `7${phone.padStart(14, '0')}`, 'lid')
-    this.#offers = offers
-    for (let number = 0; number < devices; number++) {
-      this.devices.set(number, new PlayedDevice(this, number, this.#reports, openMedia))
+    this.#network = network
+    const phoneDevice = new PlayedDevice(this, 0, this.#reports, network.openMedia)
+    this.#phoneKey = phoneDevice.signal.identity.privateKey
+    this.devices.set(0, phoneDevice)
+    for (let number = 1; number < devices; number++) {
+      this.devices.set(number, new PlayedDevice(this, number, this.#reports, network.openMedia, this.#phoneKey))
     }
+  }
+
+  get jid(): string {
+    return this.pn
+  }
+  get readers(): Device[] {
+    return [...this.devices.values()]
   }
 
   /** What each device has read, in the order of reading. */
@@ -72,14 +89,24 @@ export class Account implements Owner {
   /** Links a new device with the phone: takes the picture that it shows, or the text in it. */
   async scan(pictureOrText: string): Promise<ClientDevice> {
     const { ref, identityKey, secret } = readPairingCode(pictureOrText)
-    const offer = this.#offers.get(ref)
-    const phone = this.devices.get(0)
-    if (!offer || !(phone instanceof PlayedDevice)) throw new Error('this code is not, or no longer, valid')
+    const offer = this.#network.offers.get(ref)
+    if (!offer) throw new Error('this code is not, or no longer, valid')
     const keyIndex = 1 + Math.max(...this.devices.keys())
-    const identity = vouchForDevice(phone.signal.identity.privateKey, identityKey, keyIndex)
+    const identity = vouchForDevice(this.#phoneKey, identityKey, keyIndex)
     return offer.accept(this, keyIndex, sealForDevice(identity, secret))
   }
+
+  /** Writes to another person or to a group, from the phone or a linked device. Gives the id of the message. */
+  async write(to: Chat, message: proto.Message, { device = 0, id = newMessageId() } = {}): Promise<string> {
+    const author = this.devices.get(device)
+    if (!(author instanceof PlayedDevice)) throw new Error(`the service does not play device ${device} of ${this.name}`)
+    const readers = to.readers.filter(device => device !== author)
+    this.#network.send(await author.compose(message, id, to.jid, readers), author)
+    return id
+  }
 }
+
+const newMessageId = () => `3A${randomBytes(9).toString('hex').toUpperCase()}`
 
 /** Every account, found by either address of any of its devices. */
 export function createAccounts() {

@@ -23,6 +23,14 @@ export function vouchForDevice(phoneKey: PrivateKey, deviceKey: Uint8Array, keyI
   }
 }
 
+/** The whole identity of a linked device, signed by the phone and by the device itself. */
+export function signDeviceIdentity(phoneKey: PrivateKey, deviceKey: PrivateKey, keyIndex: number): Uint8Array {
+  const publicKey = deviceKey.getPublicKey().getPublicKeyBytes()
+  const identity = vouchForDevice(phoneKey, publicKey, keyIndex)
+  const signed = Buffer.concat([DEVICE_PREFIX, identity.details, publicKey, identity.accountSignatureKey])
+  return proto.ADVSignedDeviceIdentity.encode({ ...identity, deviceSignature: deviceKey.sign(signed) }).finish()
+}
+
 /** Sealed with the secret from the QR code, so that the service can't put itself in the phone's place. */
 export function sealForDevice(identity: proto.ADVSignedDeviceIdentity, secret: Uint8Array): Uint8Array {
   const details = proto.ADVSignedDeviceIdentity.encode(identity).finish()

@@ -9,6 +9,13 @@ export interface Owner {
   readonly lid: string | undefined
 }
 
+/** Whoever can be written to: a person or a group. */
+export interface Chat {
+  readonly jid: string
+  /** All devices that are to read it. */
+  readonly readers: Device[]
+}
+
 export interface PublicPreKey {
   id: number
   /** 32 bytes. */
@@ -53,3 +60,7 @@ export function deviceAddress(user: string, number: number): string {
   const { user: name, server } = jidDecode(user)!
   return jidEncode(name, server, number)
 }
+
+/** How a device writes: under its user's LID where that is wanted and known. */
+export const addressOf = ({ owner, number }: Device, byLid: boolean): string =>
+  deviceAddress((byLid && owner.lid) || owner.pn, number)

@@ -12,8 +12,10 @@ import { issueCertificates } from './certificates'
 import type { Connection } from './connection'
 import { createFaults, type Which } from './faults'
 import { LinkEnded } from './frames'
+import { createGroups, type Group, type GroupOptions } from './groups'
 import { createMediaFiles } from './media-files'
 import { startMediaHosts } from './media-hosts'
+import { routeMessage } from './route-message'
 import { createSelfSigned } from './self-signed'
 import { serveClient } from './serve-client'
 import { trustCertificate } from './trust'
@@ -21,6 +23,7 @@ import type { World } from './world'
 
 export type { Account } from './accounts'
 export type { Connection } from './connection'
+export type { Group } from './groups'
 export type { Reading } from './played-device'
 
 export type Service = Awaited<ReturnType<typeof startService>>
@@ -40,6 +43,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
     wire: {},
     faults: createFaults(),
     accounts: createAccounts(),
+    groups: createGroups(),
     offers: new Map(),
     media: await startMediaHosts(mediaFiles.files, mediaHosts, selfSigned),
     connections: new Set(),
@@ -63,10 +67,16 @@ export async function startService({ mediaHosts = 2 } = {}) {
 
     /** Adds a person with a phone. The service plays their devices. */
     addAccount(options: AccountOptions): Account {
-      const account = new Account(options, { offers: world.offers, openMedia: mediaFiles.open })
+      const account = new Account(options, {
+        offers: world.offers,
+        openMedia: mediaFiles.open,
+        send: (message, sender) => routeMessage(message, sender, world),
+      })
       world.accounts.add(account)
       return account
     },
+    /** Adds a group; its first member has created it. */
+    addGroup: (options: GroupOptions): Group => world.groups.add(options),
 
     /** What clients have sent, by name; handshake messages come without a stanza. */
     received: (name: string): (BinaryNode | undefined)[] =>

@@ -2,6 +2,7 @@ import {
   CiphertextMessageType,
   PreKeyBundle,
   PreKeySignalMessage,
+  type PrivateKey,
   ProtocolAddress,
   processPreKeyBundle,
   SignalMessage,
@@ -13,14 +14,16 @@ import {
   type BinaryNode,
   getBinaryNodeChildBuffer,
   getBinaryNodeChildren,
+  isJidGroup,
   isPnUser,
   jidDecode,
   jidNormalizedUser,
 } from '../../lib/WABinary'
 import { proto } from '../../ZIZidur'
 import type { Arrivals } from './arrivals'
-import { checkDeviceIdentity } from './device-identity'
-import type { Device, ErrorReply, KeyBundle, Owner } from './devices'
+import { checkDeviceIdentity, signDeviceIdentity } from './device-identity'
+import { addressOf, type Device, type ErrorReply, type KeyBundle, type Owner } from './devices'
+import { createSenderKeys } from './sender-keys'
 import { createSignalStore, toPublicKey } from './signal-store'
 
 /** What a device made of a message. */
@@ -29,7 +32,9 @@ export interface Reading {
   id: string
   /** The device that wrote it. */
   from: string
-  /** "pkmsg" begins a session, "msg" goes on with one. */
+  /** Set when it came in a group. */
+  group?: string
+  /** "pkmsg" begins a session, "msg" goes on with one, "skmsg" is encrypted for a whole group. */
   kind: string
   message: proto.Message
   /** The picture or other file that came with it. */
@@ -45,7 +50,7 @@ export interface Failure {
   reason: string
 }
 
-/** Where a device tells what it could read and what not. */
+/** Where the devices of a person tell what they could read and what not. */
 export interface Reports {
   read: Arrivals<Reading>
   unreadable: Arrivals<Failure>
@@ -57,18 +62,21 @@ export type OpenMedia = (message: proto.Message) => Buffer | undefined
 /** A phone or linked device that the service plays, with its sessions in a Signal library of its own. */
 export class PlayedDevice implements Device {
   readonly signal = createSignalStore()
-  readonly keyIndex?: number
+  readonly keyIndex: number | undefined
   keyError?: ErrorReply
-  /** One message at a time: each moves its session on. */
-  #reading: Promise<void> = Promise.resolve()
+  readonly #senderKeys = createSenderKeys()
+  /** One message at a time, in or out: each moves its session on. */
+  #turn: Promise<unknown> = Promise.resolve()
 
   constructor(
     readonly owner: Owner,
     readonly number: number,
     readonly reports: Reports,
     readonly openMedia: OpenMedia,
+    /** Vouches for a linked device. */
+    readonly phoneKey?: PrivateKey,
   ) {
-    if (number) this.keyIndex = number
+    this.keyIndex = number || undefined
   }
 
   takeKeyBundle(): KeyBundle {
@@ -76,29 +84,35 @@ export class PlayedDevice implements Device {
   }
 
   deliver(stanza: BinaryNode): void {
-    if (stanza.tag === 'message') this.#reading = this.#reading.then(() => this.#read(stanza))
+    if (stanza.tag === 'message') this.#turn = this.#turn.then(() => this.#read(stanza))
   }
 
   async #read(stanza: BinaryNode): Promise<void> {
     const { id = '', from = '', participant } = stanza.attrs
-    const origin = { device: this.number, id, from: participant ?? from }
+    const origin = { device: this.number, id, from: participant ?? from, group: participant && from }
     for (const enc of getBinaryNodeChildren(stanza, 'enc')) {
-      const kind = `${enc.attrs.type}`
       try {
-        const padded = await this.#decrypt(senderOf(stanza), kind, enc.content)
+        const kind = `${enc.attrs.type}`
+        const message = proto.Message.decode(unpad(await this.#decrypt(stanza, kind, enc.content)))
         if (kind === 'pkmsg') await this.#checkSender(stanza)
-        const content = this.#unwrap(proto.Message.decode(unpad(padded)), origin.from)
-        this.reports.read.add({ ...origin, kind, ...content, media: this.openMedia(content.message) })
+        const { senderKeyDistributionMessage: senderKey, messageContextInfo: _, ...content } = message
+        if (senderKey?.groupId && senderKey.axolotlSenderKeyDistributionMessage) {
+          this.#senderKeys.learn(senderKey.groupId, origin.from, senderKey.axolotlSenderKeyDistributionMessage)
+        }
+        if (Object.keys(content).length === 0) continue
+        const unwrapped = this.#unwrap(message, origin.from)
+        this.reports.read.add({ ...origin, kind, ...unwrapped, media: this.openMedia(unwrapped.message) })
       } catch (error) {
         this.reports.unreadable.add({ ...origin, reason: error instanceof Error ? error.message : `${error}` })
       }
     }
   }
 
-  #decrypt(sender: ProtocolAddress, kind: string, content: BinaryNode['content']): Promise<Buffer> {
+  async #decrypt(stanza: BinaryNode, kind: string, content: BinaryNode['content']): Promise<Buffer> {
     if (!(content instanceof Uint8Array)) throw new Error('nothing to decrypt')
     const { sessions, identities, preKeys, signedPreKeys } = this.signal
     const bytes = Buffer.from(content)
+    const sender = senderOf(stanza)
     switch (kind) {
       case 'pkmsg': {
         const message = PreKeySignalMessage.deserialize(bytes)
@@ -106,6 +120,8 @@ export class PlayedDevice implements Device {
       }
       case 'msg':
         return signalDecrypt(SignalMessage.deserialize(bytes), sender, sessions, identities)
+      case 'skmsg':
+        return this.#senderKeys.open(`${stanza.attrs.from}`, `${stanza.attrs.participant}`, bytes)
       default:
         throw new Error(`unknown kind of encryption: ${kind}`)
     }
@@ -130,18 +146,48 @@ export class PlayedDevice implements Device {
     return { message: copy.message, sentTo: copy.destinationJid ?? undefined }
   }
 
-  /** Encrypts for another device, in a session that is begun when there is none. */
-  async write(to: Device, message: proto.Message): Promise<BinaryNode> {
+  /** A message stanza for these devices. In a group they share one ciphertext, and each gets the key to it. */
+  compose(message: proto.Message, id: string, to: string, devices: Device[]): Promise<BinaryNode> {
+    const composing = this.#turn.then(async () => {
+      const sealed = isJidGroup(to) ? this.#senderKeys.seal(to, pad(message)) : undefined
+      const axolotlSenderKeyDistributionMessage = sealed?.distribution
+      const content = sealed
+        ? { senderKeyDistributionMessage: { groupId: to, axolotlSenderKeyDistributionMessage } }
+        : message
+
+      const participants: BinaryNode[] = []
+      for (const device of devices) {
+        const jid = addressOf(device, false)
+        participants.push({ tag: 'to', attrs: { jid }, content: [await this.encrypt(content, device)] })
+      }
+      const nodes = [
+        sealed && encNode('skmsg', sealed.message),
+        { tag: 'participants', attrs: {}, content: participants },
+        this.phoneKey && { tag: 'device-identity', attrs: {}, content: this.#identify(this.phoneKey) },
+      ]
+      return { tag: 'message', attrs: { id, to, type: 'text' }, content: nodes.filter(node => node !== undefined) }
+    })
+    this.#turn = composing.catch(() => undefined)
+    return composing
+  }
+
+  #identify(phoneKey: PrivateKey): Uint8Array {
+    return signDeviceIdentity(phoneKey, this.signal.identity.privateKey, this.number)
+  }
+
+  /** Encrypts for one device, in a session that is begun when there is none. */
+  async encrypt(message: proto.Message, to: Device): Promise<BinaryNode> {
     const { sessions, identities } = this.signal
     const address = ProtocolAddress.new(userOf(to.owner.pn), to.number)
     if (!(await sessions.getSession(address))) {
       await processPreKeyBundle(toPreKeyBundle(to), address, sessions, identities)
     }
-    const sealed = await signalEncrypt(pad(proto.Message.encode(message).finish()), address, sessions, identities)
-    const type = sealed.type() === CiphertextMessageType.PreKey ? 'pkmsg' : 'msg'
-    return { tag: 'enc', attrs: { v: '2', type }, content: sealed.serialize() }
+    const sealed = await signalEncrypt(pad(message), address, sessions, identities)
+    return encNode(sealed.type() === CiphertextMessageType.PreKey ? 'pkmsg' : 'msg', sealed.serialize())
   }
 }
+
+const encNode = (type: string, content: Uint8Array): BinaryNode => ({ tag: 'enc', attrs: { v: '2', type }, content })
 
 const userOf = (jid: string | undefined) => jidDecode(jid)?.user ?? ''
 
@@ -176,7 +222,7 @@ function unpad(padded: Uint8Array): Uint8Array {
   return padded.subarray(0, -length)
 }
 
-function pad(content: Uint8Array): Buffer {
+function pad(message: proto.Message): Buffer {
   const length = 1 + Math.floor(Math.random() * 16)
-  return Buffer.concat([content, Buffer.alloc(length, length)])
+  return Buffer.concat([proto.Message.encode(message).finish(), Buffer.alloc(length, length)])
 }

@@ -4,6 +4,7 @@ import type { Arrivals } from './arrivals'
 import type { Connection } from './connection'
 import type { Faults } from './faults'
 import type { Wire } from './frames'
+import type { Groups } from './groups'
 import type { MediaHosts } from './media-hosts'
 import type { ServerIdentity } from './noise'
 
@@ -13,6 +14,7 @@ export interface World {
   wire: Wire
   faults: Faults
   accounts: Accounts
+  groups: Groups
   offers: PairingOffers
   media: MediaHosts
   /** Open connections, the latest last. */

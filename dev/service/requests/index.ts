@@ -1,4 +1,5 @@
 import { accountRequests } from './account'
+import { groupRequests } from './groups'
 import type { Handler } from './handler'
 import { keyRequests } from './keys'
 import { mediaRequests } from './media'
@@ -7,5 +8,12 @@ import { userRequests } from './users'
 
 /** What the service does with each stanza, by its name. */
 export const handlers = new Map<string, Handler>(
-  Object.entries({ ...accountRequests, ...keyRequests, ...mediaRequests, ...messageHandlers, ...userRequests }),
+  Object.entries({
+    ...accountRequests,
+    ...groupRequests,
+    ...keyRequests,
+    ...mediaRequests,
+    ...messageHandlers,
+    ...userRequests,
+  }),
 )

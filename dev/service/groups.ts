@@ -1,0 +1,48 @@
+import { GROUP_SERVER } from '../../lib/Defaults/settings'
+import { jidEncode } from '../../lib/WABinary'
+import type { Account } from './accounts'
+import type { Chat } from './devices'
+
+export type Role = 'superadmin' | 'admin' | undefined
+
+export interface Group extends Chat {
+  subject: string
+  /** The first is its creator. */
+  members: Map<Account, Role>
+  /** By which of their addresses members see each other. */
+  addressing: 'pn' | 'lid'
+  /** Seconds after which messages disappear; 0 for never. */
+  expiration: number
+  creation: number
+}
+
+export interface GroupOptions {
+  subject: string
+  members: Account[]
+  addressing?: 'pn' | 'lid'
+  expiration?: number
+}
+
+export function createGroups() {
+  const groups = new Map<string, Group>()
+  return {
+    add({ subject, members, addressing = 'lid', expiration = 0 }: GroupOptions): Group {
+      const group: Group = {
+        jid: jidEncode(`${120363000000000000n + BigInt(groups.size + 1)}`, GROUP_SERVER),
+        subject,
+        members: new Map(members.map((member, position) => [member, position === 0 ? 'superadmin' : undefined])),
+        addressing,
+        expiration,
+        creation: Math.floor(Date.now() / 1000),
+        get readers() {
+          return [...this.members.keys()].flatMap(member => member.readers)
+        },
+      }
+      groups.set(group.jid, group)
+      return group
+    },
+    get: (jid: string | undefined): Group | undefined => groups.get(`${jid}`),
+    of: (member: Account): Group[] => [...groups.values()].filter(({ members }) => members.has(member)),
+  }
+}
+export type Groups = ReturnType<typeof createGroups>
