@@ -25,7 +25,7 @@ export async function serveClient(socket: WebSocket, world: World): Promise<void
   write(proto.HandshakeMessage.encode({ serverHello: handshake.serverHello }).finish())
 
   const { clientFinish } = proto.HandshakeMessage.decode(await frames.next())
-  await arrival('finish', socket, world)
+  const refusal = await arrival('finish', socket, world)
   const { clientStatic, clientPayload, channel } = handshake.finish({
     static: required(clientFinish?.static),
     payload: required(clientFinish?.payload),
@@ -35,7 +35,8 @@ export async function serveClient(socket: WebSocket, world: World): Promise<void
   const connection = new Connection(socket, routingInfo, write, channel.seal)
   world.connections.add(connection)
   socket.once('close', () => world.connections.delete(connection))
-  if (client.devicePairingData) offerPairing(connection, client.devicePairingData, clientStatic, world)
+  if (refusal) connection.fail(refusal.code)
+  else if (client.devicePairingData) offerPairing(connection, client.devicePairingData, clientStatic, world)
   else logIn(connection, client, clientStatic, world)
 
   for (;;) {
@@ -49,11 +50,11 @@ function required(field: Uint8Array | null | undefined): Uint8Array {
   return field
 }
 
-/** A handshake message has come; a fault may keep it from being answered. */
-async function arrival(name: string, socket: WebSocket, world: World): Promise<void> {
+/** A handshake message has come. A fault may keep it from being answered; a refusal is given once both can talk. */
+async function arrival(name: string, socket: WebSocket, world: World): Promise<ErrorReply | undefined> {
   world.received.add({ name })
   const fault = world.faults.strike(name)
-  if (!fault) return
+  if (!fault || fault.kind === 'refuse') return fault
   if (fault.kind !== 'silence') socket.terminate()
   await new Promise(ended => socket.once('close', ended))
   throw new LinkEnded(`${fault.kind} at "${name}"`)
