@@ -100,7 +100,6 @@ export interface BufferedEventData {
     chats: Map<string, Chat>
     contacts: Map<string, Contact>
     messages: Map<string, WAMessage>
-    lidPnMappings: Map<string, LIDMapping>
     pastParticipants: proto.PastParticipants[]
     empty: boolean
     isLatest: boolean
@@ -115,7 +114,8 @@ export interface BufferedEventData {
   contactUpserts: Map<string, Contact>
   contactUpdates: Map<string, Partial<Contact>>
   messageUpserts: Map<string, { type: MessageUpsertType; message: WAMessage }>
-  messageUpdates: Map<string, WAMessageUpdate>
+  /** More than one for a message only when someone else than its author claims to have edited it. */
+  messageUpdates: Map<string, WAMessageUpdate[]>
   messageDeletes: Map<string, WAMessageKey>
   messageReactions: Map<string, { key: WAMessageKey; reactions: proto.Reaction[] }>
   messageReceipts: Map<string, { key: WAMessageKey; userReceipt: proto.UserReceipt[] }>
