@@ -1,5 +1,5 @@
-import { compileDecode, compileEncode } from './compile'
-import { accessorOf, compileFromObject, compileToObject, defaultOf, isMap, isSingular, newMap } from './convert'
+import { compileDecode, compileEncode, isMap } from './compile'
+import { accessorOf, compileFromObject, compileToObject, defaultOf, isSingular, newMap } from './convert'
 import type { ConversionOptions, EnumTable, Fields, MessageType, Operations, RecordClass, Schema } from './message'
 import { type Declaration, fieldsOf, readTable, valuesOf } from './table'
 import { openReader, openWriter, type Reader } from './wire'
@@ -19,6 +19,10 @@ export function assemble(table: string): object {
       const declaration = declarations.get(path)
       if (!declaration || declaration.isEnum) return undefined
       return remember(messages, path, () => new LazyType(declaration, schema))
+    },
+    entry({ label, type }) {
+      const body = `key 1 ${label.slice(1)} ,value 2 ${type} `
+      return new LazyType({ path: 'Entry', body, isEnum: false, nested: [] }, schema)
     },
     enum: path => remember(enums, path, () => enumTable(declarations.get(path)!)),
   }
@@ -60,6 +64,7 @@ function enumTable(declaration: Declaration): EnumTable {
   return Object.freeze(table)
 }
 
+/** Each part is made when it is first asked for: types contain each other in circles, and most are never met. */
 class LazyType implements MessageType {
   constructor(
     private readonly declaration: Declaration,

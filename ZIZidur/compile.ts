@@ -2,12 +2,13 @@ import { checkDepth, type MessageType, type Operations, type Schema } from './me
 import type { Field } from './table'
 import { cutShort, type Reader, type Scalar, scalars, type Writer } from './wire'
 
-/**
- * Reading and writing a record is one straight function for its type, compiled when the type first needs it.
- * The source is made of the schema's own names and numbers; everything else reaches it as a value in `scope`.
- */
+/** What compiled source refers to. */
 type Scope = Record<string, unknown>
 
+/**
+ * Work on a record is one straight function for its type, compiled when it is first needed. The source is made of the
+ * schema's own names and numbers; whatever else it uses reaches it as a value in the scope.
+ */
 export const compile = (scope: Scope, source: string) =>
   new Function(...Object.keys(scope), `return ${source}`)(...Object.values(scope))
 
@@ -15,36 +16,46 @@ export const compile = (scope: Scope, source: string) =>
 export const isSet = (record: string, { name, label }: Field) =>
   `${record}.${name} != null${label ? '' : ` && Object.hasOwn(${record}, '${name}')`}`
 
+export const isMap = ({ label }: Field) => label.startsWith('@')
+
+/** The types of the records in a record, named after their fields. A map travels as a list of small records. */
+function innerTypes(fields: Field[], schema: Schema): Scope {
+  const types = fields.map(field => [typeName(field), isMap(field) ? schema.entry(field) : schema.message(field.type)])
+  return Object.fromEntries(types.filter(([, type]) => type))
+}
+
+const typeName = ({ number }: Field) => `type${number}`
+
+/** An entry of a map is no level of its own. */
+const innerDepth = (field: Field) => (isMap(field) ? 'depth' : 'depth + 1')
+
+/** Enum values travel as int32. */
 const scalarName = ({ type }: Field) => (type in scalars ? type : 'int32')
 
-const isPacked = (field: Field, schema: Schema) =>
-  !schema.message(field.type) && scalars[scalarName(field)]!.wireType !== 2
+const wireTypeOf = (field: Field) => scalars[scalarName(field)]!.wireType
+
+const scalarFunctions = (name: 'read' | 'write'): Scope =>
+  Object.fromEntries(Object.entries(scalars).map(([type, scalar]) => [type, scalar[name]]))
 
 export function compileDecode({ record, fields }: MessageType, schema: Schema): Operations['decode'] {
-  const scope: Scope = { Message: record, checkDepth, cutShort, readNumbers, readEntry }
+  const types = innerTypes(fields, schema)
 
-  const value = (field: Field) => {
-    const message = schema.message(field.type)
-    const name = message ? `type${field.number}` : scalarName(field)
-    scope[name] = message ?? scalars[name]!.read
-    return message ? `${name}.decode(reader, reader.uint32() + reader.pos, depth + 1)` : `${name}(reader)`
+  const read = (field: Field) => {
+    const type = typeName(field)
+    if (!(type in types)) return `${scalarName(field)}(reader)`
+    return `${type}.decode(reader, reader.uint32() + reader.pos, ${innerDepth(field)})`
   }
-
   const statement = (field: Field) => {
     const target = `message.${field.name}`
-    if (field.label.startsWith('@')) {
-      const key = field.label.slice(1)
-      scope[key] = scalars[key]!.read
-      return `readEntry(reader, ${target}, ${key}, ${unsetKey(key)}, () => ${value(field)}, ${unsetValue(field.type)}, depth)`
-    }
-    if (field.label !== '*') return `${target} = ${value(field)}`
-    const push = `${target}.push(${value(field)})`
-    if (!isPacked(field, schema)) return push
-    return `if ((tag & 7) === 2) readNumbers(reader, ${target}, ${scalarName(field)}); else ${push}`
+    if (isMap(field)) return `addEntry(${target}, ${read(field)})`
+    if (field.label !== '*') return `${target} = ${read(field)}`
+    const add = `${target}.push(${read(field)})`
+    if (typeName(field) in types || wireTypeOf(field) === 2) return add
+    return `if ((tag & 7) === 2) readNumbers(reader, ${target}, ${scalarName(field)}); else ${add}`
   }
 
   return compile(
-    scope,
+    { ...scalarFunctions('read'), ...types, Message: record, checkDepth, cutShort, addEntry, readNumbers },
     `function decode(reader, end, depth) {
       checkDepth(depth)
       const message = new Message()
@@ -61,8 +72,9 @@ export function compileDecode({ record, fields }: MessageType, schema: Schema): 
   )
 }
 
-const unsetKey = (type: string) => (type === 'string' ? `''` : '0')
-const unsetValue = (type: string) => (type === 'string' ? `''` : 'undefined')
+function addEntry(map: Record<string, unknown>, { key, value }: Record<string, unknown>): void {
+  map[key as string] = value
+}
 
 function readNumbers(reader: Reader, list: unknown[], read: Scalar['read']): void {
   const end = reader.uint32() + reader.pos
@@ -70,70 +82,35 @@ function readNumbers(reader: Reader, list: unknown[], read: Scalar['read']): voi
   if (reader.pos !== end) throw cutShort()
 }
 
-/** A map travels as a list of small records: the key is field 1, the value field 2. */
-function readEntry(
-  reader: Reader,
-  map: Record<string, unknown>,
-  readKey: Scalar['read'],
-  unsetKey: unknown,
-  readValue: () => unknown,
-  unsetValue: unknown,
-  depth: number,
-): void {
-  const end = reader.uint32() + reader.pos
-  let key = unsetKey
-  let value = unsetValue
-  while (reader.pos < end) {
-    const tag = reader.uint32()
-    if (tag >>> 3 === 1) key = readKey(reader)
-    else if (tag >>> 3 === 2) value = readValue()
-    else reader.skipType(tag & 7, depth)
-  }
-  if (reader.pos !== end) throw cutShort()
-  map[key as string] = value
-}
-
 export function compileEncode({ fields }: MessageType, schema: Schema): Operations['encode'] {
-  const scope: Scope = { checkDepth, writeNumbers }
+  const types = innerTypes(fields, schema)
 
-  const write = (field: Field, number: number, value: string) => {
-    const message = schema.message(field.type)
-    const name = message ? `type${field.number}` : scalarName(field)
-    scope[name] = message ?? scalars[name]!.write
-    return message
-      ? `${name}.encode(${value}, writer.uint32(${(number << 3) | 2}).fork(), depth + 1).ldelim()`
-      : `${name}(writer.uint32(${(number << 3) | scalars[name]!.wireType}), ${value})`
+  const write = (field: Field, value: string) => {
+    const type = typeName(field)
+    if (!(type in types)) return `${scalarName(field)}(writer.uint32(${tagOf(field, wireTypeOf(field))}), ${value})`
+    return `${type}.encode(${value}, writer.uint32(${tagOf(field, 2)}).fork(), ${innerDepth(field)}).ldelim()`
   }
-
   const statement = (field: Field) => {
     const value = `message.${field.name}`
-    if (field.label.startsWith('@')) {
-      const key = { name: 'key', number: 1, type: field.label.slice(1), label: '' } as const
-      return `for (const key in ${value}) {
-        writer.uint32(${(field.number << 3) | 2}).fork()
-        ${write(key, 1, 'key')}
-        ${write(field, 2, `${value}[key] ?? {}`)}
-        writer.ldelim()
-      }`
-    }
-    if (field.label !== '*') return write(field, field.number, value)
-    const item = write(field, field.number, 'item')
-    if (!isPacked(field, schema)) return `for (const item of ${value}) ${item}`
-    return `writeNumbers(writer, ${(field.number << 3) | 2}, ${value}, ${scalarName(field)})`
+    if (isMap(field)) return `for (const key of Object.keys(${value})) ${write(field, `{ key, value: ${value}[key] }`)}`
+    if (field.label !== '*') return write(field, value)
+    if (typeName(field) in types || wireTypeOf(field) === 2)
+      return `for (const item of ${value}) ${write(field, 'item')}`
+    return `writeNumbers(writer, ${tagOf(field, 2)}, ${value}, ${scalarName(field)})`
   }
 
+  const ascending = fields.toSorted((a, b) => a.number - b.number)
   return compile(
-    scope,
+    { ...scalarFunctions('write'), ...types, checkDepth, writeNumbers },
     `function encode(message, writer, depth) {
       checkDepth(depth)
-      ${fields
-        .toSorted((a, b) => a.number - b.number)
-        .map(field => `if (${isSet('message', field)}) ${statement(field)}`)
-        .join('\n')}
+      ${ascending.map(field => `if (${isSet('message', field)}) ${statement(field)}`).join('\n')}
       return writer
     }`,
   )
 }
+
+const tagOf = ({ number }: Field, wireType: number) => (number << 3) | wireType
 
 function writeNumbers(writer: Writer, tag: number, list: never[], write: Scalar['write']): void {
   if (!list.length) return

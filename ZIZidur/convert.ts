@@ -1,5 +1,5 @@
-import { compile, isSet } from './compile'
-import { Long, longToNumber, longToString } from './long'
+import { compile, isMap, isSet } from './compile'
+import { longToNumber, longToString } from './long'
 import {
   type ConversionOptions,
   checkDepth,
@@ -13,8 +13,6 @@ import { scalars } from './wire'
 
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 
-export const isMap = ({ label }: Field) => label.startsWith('@')
-
 export const isSingular = (field: Field) => field.label !== '*' && !isMap(field)
 
 /** A map's keys come from outside, so it inherits nothing that a key could name or change. */
@@ -23,8 +21,7 @@ export const newMap = (): Fields => Object.create(null)
 /** What an unlabelled field reads as while it is unset. */
 export function defaultOf({ type }: Field, schema: Schema): unknown {
   if (type === 'string') return ''
-  if (type === 'bool') return false
-  if (type in scalars) return Long.UZERO
+  if (type in scalars) return scalars[type]!.convert(0)
   return schema.message(type) ? undefined : firstValue(type, schema)
 }
 

@@ -42,6 +42,8 @@ export type EnumTable = { [name: string]: number } & { [number: number]: string 
 /** Finds what a field's type names. */
 export interface Schema {
   message(path: string): MessageType | undefined
+  /** The record that carries one entry of a map. */
+  entry(map: Field): MessageType
   enum(path: string): EnumTable
 }
 

@@ -63,7 +63,7 @@ async function measureCoding(): Promise<Measurement[]> {
       { conversation: 'Are you coming on Saturday? We start at eight.' },
     ],
     ['image message', proto.Message, generated.Message, image],
-    ['history chunk of 1,000 messages', proto.HistorySync, generated.HistorySync, history],
+    ['1,000 messages of history', proto.HistorySync, generated.HistorySync, history],
   ] as const
   const measurements: Measurement[] = []
   for (const [name, ours, theirs, record] of subjects) {
@@ -76,8 +76,8 @@ async function measureCoding(): Promise<Measurement[]> {
       () => ours.decode(encoded),
       () => theirs.decode(encoded),
     )
-    measurements.push({ name: `encode a ${name}`, ratio: encode, limit: 1.5 })
-    measurements.push({ name: `decode a ${name}`, ratio: decode, limit: 1.5 })
+    measurements.push({ name: `encode ${name}`, ratio: encode, limit: 1.5 })
+    measurements.push({ name: `decode ${name}`, ratio: decode, limit: 1.5 })
   }
   return measurements
 }
