@@ -1,7 +1,9 @@
 import { EventEmitter } from 'node:events'
+import { pino } from 'pino'
 import { expect, test } from 'vitest'
 import type { WAMessageKey } from '../Types/message'
 import { bindWaitForEvent } from './connection-events'
+import { makeEventBuffer } from './event-buffer'
 
 const updateOf = (id: string) => [{ key: { id } as WAMessageKey }]
 function setUp() {
@@ -40,16 +42,12 @@ test.each([
   expect(listeners()).toBe(0)
 })
 
-test('a wait fails after its time limit, and at once when nobody will ever call', async () => {
+test('a wait fails after its time limit, and at once on a destroyed emitter', async () => {
   const { wait, listeners } = setUp()
   await expect(wait(async () => true, 5)).rejects.toThrow('Timed Out')
   expect(listeners()).toBe(0)
 
-  const destroyed = {
-    on() {
-      throw new Error('destroyed')
-    },
-    off() {},
-  }
-  await expect(bindWaitForEvent(destroyed, 'connection.update')(async () => true)).rejects.toThrow('destroyed')
+  const ev = makeEventBuffer(pino({ level: 'silent' }))
+  ev.destroy()
+  await expect(bindWaitForEvent(ev, 'connection.update')(async () => true)).rejects.toThrow('Connection Closed')
 })
