@@ -1,0 +1,131 @@
+import { INITIAL_PREKEY_COUNT, MIN_PREKEY_COUNT, UPLOAD_TIMEOUT } from '../../Defaults/constants'
+import { DisconnectReason } from '../../Types/connection'
+import { StatusError } from '../../Types/status-error'
+import { signedKeyPair } from '../../Utils/crypto'
+import { getNextPreKeysNode, xmppSignedPreKey } from '../../Utils/signal'
+import { pause } from '../../Utils/waiting'
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Connection, emit, waitOn } from './connection'
+import { query } from './requests'
+
+/**
+ * Who writes to this device for the first time takes its key bundle from the service, and with it a one-time pre-key.
+ * These functions keep that stock filled, and its private halves in the key store.
+ */
+const MAX_UPLOAD_RETRIES = 3
+
+/** The upload in progress of each socket; whoever asks for another one shares it. */
+const uploads = new WeakMap<Connection, Promise<void>>()
+
+/** Has a time limit, so that silence is a failure. */
+const ask = (connection: Connection, type: 'get' | 'set', content: BinaryNode) => {
+  const attrs = { to: USER_SERVER_JID, type, xmlns: 'encrypt' }
+  return query(connection, { tag: 'iq', attrs, content: [content] }, UPLOAD_TIMEOUT)
+}
+
+export async function getAvailablePreKeysOnServer(connection: Connection): Promise<number> {
+  const count = getBinaryNodeChild(await ask(connection, 'get', { tag: 'count', attrs: {} }), 'count')
+  if (!count) throw new Error('the service did not say how many pre-keys it holds')
+  return Number(count.attrs.value)
+}
+
+/** Publishes fresh pre-keys. Fails after 30 s, although a late attempt may still succeed. */
+export async function uploadPreKeys(connection: Connection, count = MIN_PREKEY_COUNT): Promise<void> {
+  const running = uploads.get(connection)
+  if (running) {
+    connection.logger.debug('Pre-key upload already in progress, waiting for completion')
+    return running
+  }
+  const upload = waitOn<void>(connection, undefined, (resolve, reject) => {
+    const { timedOut: statusCode } = DisconnectReason
+    const timer = setTimeout(reject, UPLOAD_TIMEOUT, new StatusError('Pre-key upload timeout', { statusCode }))
+    uploadWithRetries(connection, count).then(resolve, reject)
+    return () => clearTimeout(timer)
+  }).finally(() => uploads.delete(connection))
+  uploads.set(connection, upload)
+  return upload
+}
+
+async function uploadWithRetries(connection: Connection, count: number): Promise<void> {
+  const { logger, ending } = connection
+  for (let retryCount = 0; ; retryCount++) {
+    logger.info({ count, retryCount }, 'uploading pre-keys')
+    const request = await takePreKeys(connection, count)
+    try {
+      await query(connection, request, UPLOAD_TIMEOUT)
+      return logger.info({ count }, 'uploaded pre-keys successfully')
+    } catch (error) {
+      logger.error({ uploadError: String(error), count }, 'Failed to upload pre-keys to server')
+      if (retryCount === MAX_UPLOAD_RETRIES) throw error
+
+      const delayMs = Math.min(1000 * 2 ** retryCount, 10_000)
+      logger.info(`Retrying pre-key upload in ${delayMs}ms`)
+      if (!(await pause(delayMs, ending.signal))) throw error
+    }
+  }
+}
+
+/** Stores the next pre-keys and gives the request that publishes them. */
+function takePreKeys(connection: Connection, count: number): Promise<BinaryNode> {
+  const { creds, keys, logger, ending } = connection
+  return keys.transaction(async () => {
+    logger.debug({ requestedCount: count }, 'generating pre-keys with requested count')
+    const { update, node } = await getNextPreKeysNode({ creds, keys }, count)
+    // The next socket counts on from the saved credentials: keys stored after this would replace those it has published
+    ending.signal.throwIfAborted()
+    emit(connection, 'creds.update', update)
+    return node
+  }, creds.me?.id || 'upload-pre-keys')
+}
+
+/** Is the newest pre-key still in the store? Its absence means that the store has lost keys that peers may use. */
+export async function verifyCurrentPreKeyExists({
+  creds,
+  keys,
+}: Connection): Promise<{ exists: boolean; currentPreKeyId: number }> {
+  const currentPreKeyId = creds.nextPreKeyId - 1
+  if (currentPreKeyId <= 0) return { exists: false, currentPreKeyId: 0 }
+  const id = currentPreKeyId.toString()
+  return { exists: Boolean((await keys.get('pre-key', [id]))[id]), currentPreKeyId }
+}
+
+/** The check at each login. Its failure is logged and no more: the session opens without it. */
+export async function uploadPreKeysToServerIfRequired(connection: Connection): Promise<void> {
+  const { logger } = connection
+  try {
+    const onServer = await getAvailablePreKeysOnServer(connection)
+    const batch = onServer === 0 ? INITIAL_PREKEY_COUNT : MIN_PREKEY_COUNT
+    const { exists, currentPreKeyId } = await verifyCurrentPreKeyExists(connection)
+    logger.info(`${onServer} pre-keys found on server`)
+    logger.info(`Current prekey ID: ${currentPreKeyId}, exists in storage: ${exists}`)
+
+    const reasons: string[] = []
+    if (onServer <= batch) reasons.push(`server count low (${onServer})`)
+    if (!exists && currentPreKeyId > 0) reasons.push(`current prekey ${currentPreKeyId} missing from storage`)
+    if (!reasons.length) {
+      return logger.info(`PreKey validation passed - Server: ${onServer}, Current prekey ${currentPreKeyId} exists`)
+    }
+    logger.info(`Uploading PreKeys due to: ${reasons.join(', ')}`)
+    await uploadPreKeys(connection, batch)
+  } catch (error) {
+    logger.error({ error }, 'Failed to check/upload pre-keys during initialization')
+  }
+}
+
+/** Makes sure that the service holds a key bundle of this device at all. */
+export async function digestKeyBundle(connection: Connection): Promise<void> {
+  const reply = await ask(connection, 'get', { tag: 'digest', attrs: {} })
+  if (getBinaryNodeChild(reply, 'digest')) return
+  await uploadPreKeys(connection)
+  throw new Error('encrypt/get digest returned no digest node')
+}
+
+/** Replaces the signed pre-key once the service has taken the new one. */
+export async function rotateSignedPreKey(connection: Connection): Promise<void> {
+  const { creds } = connection
+  const signedPreKey = signedKeyPair(creds.signedIdentityKey, (creds.signedPreKey?.keyId || 0) + 1)
+  await ask(connection, 'set', { tag: 'rotate', attrs: {}, content: [xmppSignedPreKey(signedPreKey)] })
+  emit(connection, 'creds.update', { signedPreKey })
+}
