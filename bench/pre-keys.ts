@@ -1,0 +1,45 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pino } from 'pino'
+import { INITIAL_PREKEY_COUNT } from '../lib/Defaults/constants'
+import { addTransactionCapability } from '../lib/Utils/key-store'
+import { getNextPreKeysNode } from '../lib/Utils/signal'
+import { useMultiFileAuthState } from '../lib/Utils/use-multi-file-auth-state'
+import type { Measurement } from './measure'
+
+const OPEN_FILES = 256
+
+/** A new device makes all its first pre-keys at once, while the app is being looked at. */
+export default async function measurePreKeys(): Promise<Measurement[]> {
+  const program = `import { storeFirstPreKeys } from ${JSON.stringify(import.meta.url)}
+    console.log(await storeFirstPreKeys())`
+  const node = [process.execPath, ...process.execArgv, '--input-type=module', '--eval', program]
+  const run = ['-c', `ulimit -n ${OPEN_FILES} && exec "$@"`, 'sh', ...node]
+  // Another process may take the processor away in the middle: the calmest of a few runs tells
+  const longestHolds = Array.from({ length: 3 }, () => Number(execFileSync('sh', run, { encoding: 'utf8' })))
+  return [{ name: 'event loop held by 812 pre-keys, in ms', ratio: Math.min(...longestHolds), limit: 50 }]
+}
+
+/** Gives the longest time, in milliseconds, for which nothing else had a turn. */
+export async function storeFirstPreKeys(): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'pre-keys-'))
+  try {
+    const { state } = await useMultiFileAuthState(folder)
+    const keys = addTransactionCapability(state.keys, pino({ level: 'silent' }), { maxCommitRetries: 1 })
+    await sleep(100)
+
+    const delay = monitorEventLoopDelay({ resolution: 1 })
+    delay.enable()
+    await keys.transaction(() => getNextPreKeysNode({ creds: state.creds, keys }, INITIAL_PREKEY_COUNT), 'pre-keys')
+    await sleep(10)
+    delay.disable()
+    if (readdirSync(folder).length !== INITIAL_PREKEY_COUNT) throw new Error('not every pre-key was stored')
+    return delay.max / 1e6
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
