@@ -4,7 +4,7 @@ import { handleIdentityChange, type IdentityChangeContext } from './identity-cha
 
 const peer = '123@s.whatsapp.net'
 
-const contextWith = <T extends Partial<IdentityChangeContext>>(changes?: T) => ({
+const contextWith = (changes: Partial<IdentityChangeContext> = {}) => ({
   meId: '555:3@s.whatsapp.net',
   meLid: '777:3@lid',
   validateSession: async () => ({ exists: true }),
@@ -39,8 +39,8 @@ test('two notifications at once refresh the session once, and the next is left a
   const results = [handleIdentityChange(notification(peer, { offline: '' }), context)]
   results.push(handleIdentityChange(notification(peer), context))
   expect(await Promise.all(results)).toEqual([{ action: 'session_refreshed' }, { action: 'debounced' }])
-  expect(context.assertSessions.mock.calls).toEqual([[[peer], true]])
-  expect(context.onBeforeSessionRefresh.mock.calls).toEqual([[peer]])
+  expect(context.assertSessions).toHaveBeenCalledExactlyOnceWith([peer], true)
+  expect(context.onBeforeSessionRefresh).toHaveBeenCalledExactlyOnceWith(peer)
 })
 
 test('a skip for want of a session counts for the next notification too', async () => {
