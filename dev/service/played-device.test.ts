@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import type { BinaryNode } from '../../lib/WABinary'
+import { Arrivals } from './arrivals'
+import type { Owner } from './devices'
+import { type Failure, PlayedDevice, type Reading } from './played-device'
+
+const person = (phone: string): Owner => ({ name: phone, pn: `${phone}@s.whatsapp.net`, lid: undefined })
+
+it('reads a message once, and only from a device that its phone vouches for', async () => {
+  const reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
+  const guest = new PlayedDevice(person('2'), 0, reports, () => undefined)
+  const phone = new PlayedDevice(person('1'), 0, reports, () => undefined)
+  const linked = new PlayedDevice(person('1'), 7, reports, () => undefined, phone.signal.identity.privateKey)
+
+  const write = async (author: PlayedDevice, conversation: string) => {
+    const { content } = await author.compose({ conversation }, conversation, guest.owner.pn, [guest])
+    const [participants, ...identity] = content as BinaryNode[]
+    const [to] = participants!.content as BinaryNode[]
+    const from = `1:${author.number}@s.whatsapp.net`
+    return {
+      tag: 'message',
+      attrs: { id: conversation, from },
+      content: [...(to!.content as BinaryNode[]), ...identity],
+    }
+  }
+  const first = await write(phone, 'first')
+  const second = await write(linked, 'second')
+  const third = await write(linked, 'third')
+  const withoutIdentity = { ...third, content: third.content.slice(0, 1) }
+  for (const stanza of [second, first, first, withoutIdentity]) guest.deliver(stanza)
+
+  await reports.unreadable.reach(2)
+  expect(reports.read.all.map(({ id }) => id)).toEqual(['second', 'first'])
+  expect(reports.unreadable.all.map(({ id, reason }) => `${id}: ${reason}`)).toEqual([
+    'first: message with old counter 1 / 0',
+    'third: a new session from a linked device without its identity',
+  ])
+})
