@@ -1,8 +1,7 @@
 import { promisify } from 'node:util'
 import { inflate } from 'node:zlib'
 import { USER_SERVER } from '../Defaults/settings'
-import * as dictionary from './constants'
-import { TAGS } from './constants'
+import { DOUBLE_BYTE_TOKENS, SINGLE_BYTE_TOKENS, TAGS } from './constants'
 import { getServerFromDomainType, jidEncode } from './jid-utils'
 import type { BinaryNode } from './types'
 
@@ -12,17 +11,20 @@ const COMPRESSED = 2
 /** What a frame may make us hold, however small it arrives. */
 const MAX_INFLATED_BYTES = 64 * 1024 * 1024
 const MAX_LEVELS = 100
-const MAX_ITEMS = 4_000_000
-
-type Tokens = Pick<typeof dictionary, 'SINGLE_BYTE_TOKENS' | 'DOUBLE_BYTE_TOKENS'>
+const MAX_ITEMS = 2_000_000
 
 interface Reader {
   bytes: Buffer
-  /** Position of the next byte; the caller's own record, so it learns where the node ended. */
-  position: { index: number }
+  /** Position of the next byte. */
+  at: number
   tokens: Tokens
   /** Items announced by all lists so far. */
   items: number
+}
+
+interface Tokens {
+  SINGLE_BYTE_TOKENS: readonly string[]
+  DOUBLE_BYTE_TOKENS: readonly (readonly string[])[]
 }
 
 export async function decodeBinaryNode(frame: Uint8Array): Promise<BinaryNode> {
@@ -38,13 +40,17 @@ export async function decompressingIfRequired(frame: Uint8Array): Promise<Uint8A
   return flags & COMPRESSED ? inflateAsync(rest, { maxOutputLength: MAX_INFLATED_BYTES }) : rest
 }
 
+/** Reads the node at `indexRef` and moves it past that node. */
 export function decodeDecompressedBinaryNode(
   bytes: Uint8Array,
-  tokens: Tokens = dictionary,
+  tokens: Tokens = { SINGLE_BYTE_TOKENS, DOUBLE_BYTE_TOKENS },
   indexRef = { index: 0 },
 ): BinaryNode {
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
-  return readNode({ bytes: buffer, position: indexRef, tokens, items: 0 }, 1)
+  const reader: Reader = { bytes: buffer, at: indexRef.index, tokens, items: 0 }
+  const node = readNode(reader, 1)
+  indexRef.index = reader.at
+  return node
 }
 
 /** A node is a list: its tag, a name and a value for each attribute, and, when the size is even, its content. */
@@ -64,139 +70,136 @@ function readNode(reader: Reader, level: number): BinaryNode {
 
 function readContent(reader: Reader, level: number): BinaryNode['content'] {
   const form = readByte(reader)
-  switch (form) {
-    case TAGS.LIST_EMPTY:
-    case TAGS.LIST_8:
-    case TAGS.LIST_16: {
-      const children: BinaryNode[] = []
-      for (let left = readListSize(reader, form); left > 0; left--) children.push(readNode(reader, level + 1))
-      return children
-    }
-    case TAGS.BINARY_8:
-    case TAGS.BINARY_20:
-    case TAGS.BINARY_32: {
-      const length = readRawLength(reader, form)
-      const start = take(reader, length)
-      return reader.bytes.subarray(start, start + length)
-    }
-    default:
-      return readText(reader, form)
-  }
+  if (isRawForm(form)) return readRaw(reader, form)
+  if (!isListForm(form)) return readText(reader, form)
+
+  const children: BinaryNode[] = []
+  for (let left = readListSize(reader, form); left > 0; left--) children.push(readNode(reader, level + 1))
+  return children
 }
 
+const isListForm = (form: number) => form === TAGS.LIST_8 || form === TAGS.LIST_EMPTY || form === TAGS.LIST_16
+
 function readListSize(reader: Reader, form: number): number {
-  const size = listSize(reader, form)
+  if (!isListForm(form)) throw new Error(`invalid tag for list size: ${form}`)
+  const size = form === TAGS.LIST_EMPTY ? 0 : form === TAGS.LIST_8 ? readByte(reader) : readUInt(reader, 2)
   reader.items += size
   if (reader.items > MAX_ITEMS) throw new Error('stanza has too many items')
   return size
 }
 
-function listSize(reader: Reader, form: number): number {
-  if (form === TAGS.LIST_EMPTY) return 0
-  if (form === TAGS.LIST_8) return readByte(reader)
-  if (form === TAGS.LIST_16) return readUInt16(reader)
-  throw new Error(`invalid tag for list size: ${form}`)
+/** A plain text, or a JID, whose parts are texts again. */
+function readText(reader: Reader, form = readByte(reader), level = 0): string {
+  const isJid = form === TAGS.JID_PAIR || (form >= TAGS.INTEROP_JID && form <= TAGS.AD_JID)
+  return isJid ? readJid(reader, form, level) : readPlainText(reader, form)
 }
 
-/** Any text: a JID in one of its four forms, whose parts are texts again, or a plain one. */
-function readText(reader: Reader, form = readByte(reader), level = 0): string {
-  if (level > MAX_LEVELS) throw new Error('address nested too deeply')
-  const readPart = () => readText(reader, readByte(reader), level + 1)
-  switch (form) {
-    case TAGS.JID_PAIR: {
-      const user = readPart()
-      const server = readPart()
-      if (!server) throw new Error(`invalid jid pair: ${user}, ${server}`)
-      return `${user}@${server}`
-    }
-    case TAGS.AD_JID: {
-      const domainType = readByte(reader)
-      const device = readByte(reader)
-      return jidEncode(readPart(), getServerFromDomainType(USER_SERVER, domainType), device)
-    }
-    case TAGS.FB_JID:
-      return `${readPart()}:${readUInt16(reader)}@${readPart()}`
-    case TAGS.INTEROP_JID: {
-      const user = readPart()
-      const device = readUInt16(reader)
-      const integrator = readUInt16(reader)
-      return `${integrator}-${user}:${device}@${readInteropServer(reader)}`
-    }
-    default:
-      return readPlainText(reader, form)
+function readJid(reader: Reader, form: number, level: number): string {
+  if (level === MAX_LEVELS) throw new Error('address nested too deeply')
+
+  if (form === TAGS.JID_PAIR) {
+    const user = readPart(reader, level)
+    const server = readPart(reader, level)
+    if (!server) throw new Error(`invalid jid pair: ${user}, ${server}`)
+    return `${user}@${server}`
   }
+  if (form === TAGS.AD_JID) {
+    const server = getServerFromDomainType(USER_SERVER, readByte(reader))
+    const device = readByte(reader)
+    return jidEncode(readPart(reader, level), server, device)
+  }
+  if (form === TAGS.FB_JID) return `${readPart(reader, level)}:${readUInt(reader, 2)}@${readPart(reader, level)}`
+
+  const user = readPart(reader, level)
+  const device = readUInt(reader, 2)
+  const integrator = readUInt(reader, 2)
+  return `${integrator}-${user}:${device}@${readInteropServer(reader)}`
 }
+
+const readPart = (reader: Reader, level: number) => readText(reader, readByte(reader), level + 1)
 
 /**
- * The server may be missing here: whatever is no text is left for the next read. It is never a JID itself;
+ * The server may be missing here: what is no text is left for the next read. It is never a JID itself;
  * trying those too would read the same bytes again at every level.
  */
 function readInteropServer(reader: Reader): string {
-  const { index } = reader.position
+  const start = reader.at
   try {
     return readPlainText(reader, readByte(reader))
   } catch {
-    reader.position.index = index
+    reader.at = start
     return 'interop'
   }
 }
 
 function readPlainText(reader: Reader, form: number): string {
-  const { SINGLE_BYTE_TOKENS, DOUBLE_BYTE_TOKENS } = reader.tokens
-  if (form < TAGS.DICTIONARY_0) return SINGLE_BYTE_TOKENS[form]!
-  if (form <= TAGS.DICTIONARY_3) {
-    const dictionary = DOUBLE_BYTE_TOKENS[form - TAGS.DICTIONARY_0]
-    if (!dictionary) throw new Error(`Invalid double token dict (${form - TAGS.DICTIONARY_0})`)
-    const index = readByte(reader)
-    const token = dictionary[index]
-    if (token === undefined) throw new Error(`Invalid double token (${index})`)
-    return token
-  }
-  switch (form) {
-    case TAGS.BINARY_8:
-    case TAGS.BINARY_20:
-    case TAGS.BINARY_32: {
-      const length = readRawLength(reader, form)
-      const start = take(reader, length)
-      return reader.bytes.toString('utf8', start, start + length)
-    }
-    case TAGS.HEX_8:
-      return readPacked(reader, digits => digits.toUpperCase())
-    case TAGS.NIBBLE_8:
-      return readPacked(reader, digits => digits.replace(/[a-f]/g, nibbleSymbol))
-    default:
-      throw new Error(`invalid string with tag: ${form}`)
-  }
+  if (form < TAGS.DICTIONARY_0) return reader.tokens.SINGLE_BYTE_TOKENS[form]!
+  if (form <= TAGS.DICTIONARY_3) return readDoubleByteToken(reader, form - TAGS.DICTIONARY_0)
+  if (form === TAGS.NIBBLE_8) return readPacked(reader, NIBBLE_PAIRS)
+  if (form === TAGS.HEX_8) return readPacked(reader, HEX_PAIRS)
+  if (isRawForm(form)) return readRaw(reader, form).toString('utf8')
+  throw new Error(`invalid string with tag: ${form}`)
 }
 
-/** Two characters a byte. The high bit of the length says that the last one only fills up. */
-function readPacked(reader: Reader, toText: (hexDigits: string) => string): string {
+function readDoubleByteToken(reader: Reader, dict: number): string {
+  const dictionary = reader.tokens.DOUBLE_BYTE_TOKENS[dict]
+  if (!dictionary) throw new Error(`Invalid double token dict (${dict})`)
+  const index = readByte(reader)
+  const token = dictionary[index]
+  if (token === undefined) throw new Error(`Invalid double token (${index})`)
+  return token
+}
+
+/** The two characters in each packed byte; nothing for a byte with a value that has no character. */
+const pairsOf = (symbols: (string | undefined)[]) =>
+  Array.from({ length: 256 }, (_, byte) => {
+    const [high, low] = [symbols[byte >> 4], symbols[byte & 0xf]]
+    return high && low && high + low
+  })
+const HEX_PAIRS = pairsOf([...'0123456789ABCDEF'])
+const NIBBLE_PAIRS = pairsOf([...'0123456789-.', undefined, undefined, undefined, '\0'])
+
+/** The high bit of the length says that the last character only fills up. */
+function readPacked(reader: Reader, pairs: typeof HEX_PAIRS): string {
   const length = readByte(reader)
-  const start = take(reader, length & 0x7f)
-  const text = toText(reader.bytes.toString('hex', start, reader.position.index))
-  return length & 0x80 ? text.slice(0, -1) : text
+  const isOdd = length > 0x7f
+  let text = ''
+  for (let left = length & 0x7f; left > 0; left--) {
+    const byte = readByte(reader)
+    const pair = pairs[byte] ?? invalidNibble(byte)
+    text += isOdd && left === 1 ? pair.charAt(0) : pair
+  }
+  return text
 }
 
-function nibbleSymbol(hexDigit: string): string {
-  if (hexDigit === 'a') return '-'
-  if (hexDigit === 'b') return '.'
-  if (hexDigit === 'f') return '\0'
-  throw new Error(`invalid nibble: ${Number.parseInt(hexDigit, 16)}`)
+function invalidNibble(byte: number): never {
+  const high = byte >> 4
+  throw new Error(`invalid nibble: ${high >= 12 && high < 15 ? high : byte & 0xf}`)
 }
 
-function readRawLength(reader: Reader, form: number): number {
-  if (form === TAGS.BINARY_8) return readByte(reader)
-  if (form === TAGS.BINARY_20) return reader.bytes.readUIntBE(take(reader, 3), 3) & 0xfffff
-  return reader.bytes.readUInt32BE(take(reader, 4))
+const isRawForm = (form: number) => form >= TAGS.BINARY_8 && form <= TAGS.BINARY_32
+
+function readRaw(reader: Reader, form: number): Buffer {
+  const length =
+    form === TAGS.BINARY_8
+      ? readByte(reader)
+      : form === TAGS.BINARY_20
+        ? readUInt(reader, 3) & 0xfffff
+        : readUInt(reader, 4)
+  const start = reader.at
+  if (start + length > reader.bytes.length) throw new Error('end of stream')
+  reader.at += length
+  return reader.bytes.subarray(start, reader.at)
 }
 
-const readByte = (reader: Reader): number => reader.bytes[take(reader, 1)]!
-const readUInt16 = (reader: Reader): number => reader.bytes.readUInt16BE(take(reader, 2))
+function readUInt(reader: Reader, length: number): number {
+  let value = 0
+  for (let left = length; left > 0; left--) value = value * 256 + readByte(reader)
+  return value
+}
 
-/** Moves past the next bytes and says where they begin. */
-function take({ bytes, position }: Reader, count: number): number {
-  const start = position.index
-  if (start + count > bytes.length) throw new Error('end of stream')
-  position.index = start + count
-  return start
+function readByte(reader: Reader): number {
+  const byte = reader.bytes[reader.at++]
+  if (byte === undefined) throw new Error('end of stream')
+  return byte
 }

@@ -12,7 +12,7 @@ interface Writer {
 
 export function encodeBinaryNode(node: BinaryNode): Uint8Array {
   const writer: Writer = { bytes: Buffer.allocUnsafe(2048), length: 0 }
-  writeBytes(writer, UNCOMPRESSED)
+  writeByte(writer, UNCOMPRESSED)
   writeNode(writer, node)
   return writer.bytes.subarray(0, writer.length)
 }
@@ -20,13 +20,16 @@ export function encodeBinaryNode(node: BinaryNode): Uint8Array {
 /** A node is a list: its tag, a name and a value for each attribute, and its content if it has any. */
 function writeNode(writer: Writer, { tag, attrs, content }: BinaryNode): void {
   if (!tag) throw new Error('Invalid node: tag cannot be undefined')
-  const attributes = Object.entries(attrs ?? {}).filter(([, value]) => typeof value === 'string')
+  let size = content === undefined ? 1 : 2
+  for (const name in attrs) if (typeof attrs[name] === 'string') size += 2
 
-  writeListHeader(writer, 1 + 2 * attributes.length + (content === undefined ? 0 : 1))
+  writeListHeader(writer, size)
   writeText(writer, tag)
-  for (const [name, value] of attributes) {
+  for (const name in attrs) {
+    const value = attrs[name]
+    if (typeof value !== 'string') continue
     writeText(writer, name)
-    writeText(writer, value!)
+    writeText(writer, value)
   }
 
   if (typeof content === 'string') writeText(writer, content)
@@ -48,53 +51,74 @@ function writeChildren(writer: Writer, content: BinaryNode[]): void {
 
 function writeListHeader(writer: Writer, size: number): void {
   if (size > 0xffff) throw new Error(`list too long to encode: ${size}`)
-  if (size === 0) writeBytes(writer, TAGS.LIST_EMPTY)
-  else if (size <= 0xff) writeBytes(writer, TAGS.LIST_8, size)
-  else writeBytes(writer, TAGS.LIST_16, size >> 8, size)
+  if (size === 0) writeByte(writer, TAGS.LIST_EMPTY)
+  else if (size <= 0xff) {
+    writeByte(writer, TAGS.LIST_8)
+    writeByte(writer, size)
+  } else {
+    writeByte(writer, TAGS.LIST_16)
+    writeUInt(writer, size, 2)
+  }
 }
 
 /** The first form that fits is the one that peers expect. */
 function writeText(writer: Writer, text: string): void {
   const token = text ? TOKEN_MAP.get(text) : undefined
   if (token) {
-    if (token.dict === undefined) writeBytes(writer, token.index)
-    else writeBytes(writer, TAGS.DICTIONARY_0 + token.dict, token.index)
-  } else if (/^[\d.-]{1,127}$/.test(text)) writePacked(writer, TAGS.NIBBLE_8, text)
-  else if (/^[\dA-F]{1,127}$/.test(text)) writePacked(writer, TAGS.HEX_8, text)
-  else {
-    const jid = text.includes('@') ? jidDecode(text) : undefined
-    if (jid && travelsAsJid(text, jid)) writeJid(writer, jid)
-    else writeRaw(writer, Buffer.from(text))
+    if (token.dict !== undefined) writeByte(writer, TAGS.DICTIONARY_0 + token.dict)
+    writeByte(writer, token.index)
+    return
   }
+  const packedForm = packedFormOf(text)
+  if (packedForm) {
+    writePacked(writer, packedForm, text)
+    return
+  }
+  const jid = jidDecode(text)
+  if (jid && travelsAsJid(text, jid)) writeJid(writer, jid)
+  else writeRawText(writer, text)
+}
+
+/** Only upper-case letters pack as hexadecimal, as that is how they are read. */
+function packedFormOf(text: string): number | undefined {
+  if (text.length > TAGS.PACKED_MAX) return undefined
+  if (/^[0-9.-]+$/.test(text)) return TAGS.NIBBLE_8
+  return /^[0-9A-F]+$/.test(text) ? TAGS.HEX_8 : undefined
 }
 
 /**
- * Addresses on the service's own servers do. On any other one the text may as well be an e-mail address or a
- * sentence, so it must be one that reads back unchanged: a bare `user@server`.
+ * A bare `user@server` reads back unchanged on any server. With a device or an agent the text must stand on one of
+ * the service's own servers: anywhere else it may as well be an e-mail address or a sentence.
  */
 function travelsAsJid(text: string, { user, server }: JidParts): boolean {
-  return JID_SERVERS.has(server) || (server !== '' && !server.includes('@') && text === `${user}@${server}`)
+  const isBare = text.length === user.length + 1 + server.length
+  return (isBare && server !== '' && !server.includes('@')) || JID_SERVERS.has(server)
 }
 
 /** With a device the server is told by its domain type; without one it is written out. */
 function writeJid(writer: Writer, { user, server, domainType, device }: JidParts): void {
   if (device === undefined) {
-    writeBytes(writer, TAGS.JID_PAIR)
+    writeByte(writer, TAGS.JID_PAIR)
     if (user) writeText(writer, user)
-    else writeBytes(writer, TAGS.LIST_EMPTY)
+    else writeByte(writer, TAGS.LIST_EMPTY)
     writeText(writer, server)
   } else {
     if (device < 0 || device > 0xff) throw new Error(`device number out of range: ${device}`)
-    writeBytes(writer, TAGS.AD_JID, domainType, device)
+    writeByte(writer, TAGS.AD_JID)
+    writeByte(writer, domainType)
+    writeByte(writer, device)
     writeText(writer, user)
   }
 }
 
+/** Two characters a byte. An odd last one is filled up, and the high bit of the length says so. */
 function writePacked(writer: Writer, form: number, text: string): void {
-  writeBytes(writer, form, ((text.length + 1) >> 1) | (text.length % 2 ? 0x80 : 0))
-  for (let i = 0; i < text.length; i += 2) {
-    const low = i + 1 < text.length ? digitCode(text.charCodeAt(i + 1)) : 0xf
-    writeBytes(writer, (digitCode(text.charCodeAt(i)) << 4) | low)
+  const { length } = text
+  writeByte(writer, form)
+  writeByte(writer, ((length + 1) >> 1) | (length % 2 ? 0x80 : 0))
+  for (let i = 0; i < length; i += 2) {
+    const low = i + 1 < length ? digitCode(text.charCodeAt(i + 1)) : 0xf
+    writeByte(writer, (digitCode(text.charCodeAt(i)) << 4) | low)
   }
 }
 
@@ -104,21 +128,44 @@ function digitCode(character: number): number {
   return character >= 48 ? character - 48 : character - 35
 }
 
-function writeRaw(writer: Writer, bytes: Uint8Array): void {
-  const { length } = bytes
-  if (length > 0xffffffff) throw new Error(`string too large to encode: ${length}`)
-  if (length <= 0xff) writeBytes(writer, TAGS.BINARY_8, length)
-  else if (length <= 0xfffff) writeBytes(writer, TAGS.BINARY_20, length >> 16, length >> 8, length)
-  else writeBytes(writer, TAGS.BINARY_32, length >>> 24, length >> 16, length >> 8, length)
+function writeRawText(writer: Writer, text: string): void {
+  const length = Buffer.byteLength(text)
+  writeRawHeader(writer, length)
   reserve(writer, length)
-  writer.bytes.set(bytes, writer.length)
+  writer.bytes.write(text, writer.length)
   writer.length += length
 }
 
-/** Each value is cut to its low 8 bits. */
-function writeBytes(writer: Writer, ...bytes: number[]): void {
+function writeRaw(writer: Writer, bytes: Uint8Array): void {
+  writeRawHeader(writer, bytes.length)
   reserve(writer, bytes.length)
-  for (const byte of bytes) writer.bytes[writer.length++] = byte
+  writer.bytes.set(bytes, writer.length)
+  writer.length += bytes.length
+}
+
+function writeRawHeader(writer: Writer, length: number): void {
+  if (length > 0xffffffff) throw new Error(`string too large to encode: ${length}`)
+  if (length <= 0xff) {
+    writeByte(writer, TAGS.BINARY_8)
+    writeByte(writer, length)
+  } else if (length <= 0xfffff) {
+    writeByte(writer, TAGS.BINARY_20)
+    writeUInt(writer, length, 3)
+  } else {
+    writeByte(writer, TAGS.BINARY_32)
+    writeUInt(writer, length, 4)
+  }
+}
+
+/** Big-endian. */
+function writeUInt(writer: Writer, value: number, length: number): void {
+  for (let shift = 8 * (length - 1); shift >= 0; shift -= 8) writeByte(writer, value >>> shift)
+}
+
+/** Keeps the low 8 bits of the value. */
+function writeByte(writer: Writer, value: number): void {
+  reserve(writer, 1)
+  writer.bytes[writer.length++] = value
 }
 
 function reserve(writer: Writer, count: number): void {

@@ -1,3 +1,4 @@
+import { proto } from '../../ZIZidur'
 import { StatusError } from '../Types/status-error'
 import type { BinaryNode } from './types'
 
@@ -72,6 +73,13 @@ export function reduceBinaryNodeToDictionary(
     return key === undefined ? [] : [[key, attrs.value || attrs.config_value] as const]
   })
   return Object.fromEntries(entries)
+}
+
+/** The stored messages that the node carries, in their JSON form. */
+export function getBinaryNodeMessages(node: BinaryNode): Record<string, unknown>[] {
+  return getBinaryNodeChildren(node, 'message').map(({ content }) =>
+    proto.WebMessageInfo.decode(content as Uint8Array).toJSON!(),
+  )
 }
 
 /** A node as XML-like text for the log. */

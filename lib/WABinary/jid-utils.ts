@@ -8,7 +8,7 @@ export interface JidParts {
   user: string
   server: string
   domainType: number
-  device?: number
+  device: number | undefined
 }
 
 /** How a device address names its server on the wire. */
@@ -48,11 +48,29 @@ export function jidDecode(jid: MaybeJid): JidParts | undefined {
   const at = typeof jid === 'string' ? jid.indexOf('@') : -1
   if (!jid || at < 0) return undefined
 
+  const local = jid.slice(0, at)
   const server = jid.slice(at + 1)
-  const [userAndAgent = '', device] = jid.slice(0, at).split(':')
-  const [user = '', agent] = userAndAgent.split('_')
-  const domainType = DOMAIN_OF_SERVER.get(server) ?? (agent ? Number.parseInt(agent, 10) : WAJIDDomains.WHATSAPP)
-  return { user, server, domainType, ...(device && { device: Number(device) }) }
+  const userAndAgent = before(local, ':')
+  const agent = between(userAndAgent, '_')
+  const device = between(local, ':')
+  return {
+    user: before(userAndAgent, '_'),
+    server,
+    domainType: DOMAIN_OF_SERVER.get(server) ?? (agent ? Number.parseInt(agent, 10) : WAJIDDomains.WHATSAPP),
+    device: device ? Number(device) : undefined,
+  }
+}
+
+/** The text before the first mark, or all of it. */
+function before(text: string, mark: string): string {
+  const end = text.indexOf(mark)
+  return end < 0 ? text : text.slice(0, end)
+}
+
+/** The text between the first mark and the next one, or the end. */
+function between(text: string, mark: string): string {
+  const start = text.indexOf(mark)
+  return start < 0 ? '' : before(text.slice(start + 1), mark)
 }
 
 /** Device 0 is the user's own phone and is never written. */
