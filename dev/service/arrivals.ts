@@ -1,22 +1,31 @@
+interface Wait<T> {
+  count: number
+  wanted: (item: T) => boolean
+  found: T[]
+  done: (items: T[]) => void
+}
+
 /** A list that fills from outside and can be waited for. */
 export class Arrivals<T> {
   readonly all: T[] = []
-  #waiting: { count: number; wanted: (item: T) => boolean; done: (items: T[]) => void }[] = []
+  #waits: Wait<T>[] = []
 
   add(item: T): void {
     this.all.push(item)
-    this.#waiting = this.#waiting.filter(({ count, wanted, done }) => {
-      const found = this.all.filter(wanted)
-      if (found.length < count) return true
-      done(found)
-      return false
+    for (const { wanted, found } of this.#waits) if (wanted(item)) found.push(item)
+    this.#waits = this.#waits.filter(wait => !this.#end(wait))
+  }
+
+  /** The wanted items, as soon as there are `count` of them, counted from the beginning. */
+  reach(count: number, wanted: (item: T) => boolean = () => true): Promise<T[]> {
+    return new Promise(done => {
+      const wait = { count, wanted, found: this.all.filter(wanted), done }
+      if (!this.#end(wait)) this.#waits.push(wait)
     })
   }
 
-  /** All wanted items, as soon as there are `count` of them, counted from the beginning. */
-  reach(count: number, wanted: (item: T) => boolean = () => true): Promise<T[]> {
-    const found = this.all.filter(wanted)
-    if (found.length >= count) return Promise.resolve(found)
-    return new Promise(done => this.#waiting.push({ count, wanted, done }))
+  #end({ count, found, done }: Wait<T>): boolean {
+    if (found.length >= count) done(found)
+    return found.length >= count
   }
 }

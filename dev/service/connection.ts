@@ -15,6 +15,7 @@ export class Connection implements Link {
   /** Set from its login on. */
   device?: ClientDevice
   readonly #asked = new Map<string, (reply: BinaryNode) => void>()
+  #isSilent = false
 
   constructor(
     readonly socket: WebSocket,
@@ -26,9 +27,17 @@ export class Connection implements Link {
   ) {}
 
   send(stanza: BinaryNode): void {
+    if (this.#isSilent) return
     const plain = encodeBinaryNode(stanza)
     const isLong = plain.length >= COMPRESS_FROM
     this.write(this.seal(isLong ? Buffer.concat([COMPRESSED, deflateSync(plain.subarray(1))]) : plain))
+  }
+
+  /** Does something that would send stanzas, and sends none. */
+  silently(work: () => void): void {
+    this.#isSilent = true
+    work()
+    this.#isSilent = false
   }
 
   /** Sends a request and waits for the client's answer. */

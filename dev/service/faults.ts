@@ -14,11 +14,11 @@ export function nameOf({ tag, attrs, content }: BinaryNode): string {
 export type Which = string | ((stanza: BinaryNode) => boolean)
 
 export type Fault =
-  /** It arrives, and nothing comes of it. */
-  | { kind: 'silence' }
-  /** It is answered with an error. */
+  /** It is answered with an error, and nothing else is done. */
   | { kind: 'refuse'; code: number; text: string }
-  /** The link breaks: before it arrives when it is `lost`, else before its answer leaves. */
+  /** Its answer never comes. What is `lost` has not even arrived. */
+  | { kind: 'silence'; lost: boolean }
+  /** The same, because the link breaks. */
   | { kind: 'cut'; lost: boolean }
 
 /** The faults that are in force, the latest first. */

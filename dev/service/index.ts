@@ -101,12 +101,13 @@ export async function startService({ mediaHosts = 2 } = {}) {
     refuseConnections: chat.refuseWith,
 
     // These hold until the returned function is called, or until they have struck so many times.
-    /** Lets it come and does nothing about it. */
-    silence: (which: Which, { times = Number.POSITIVE_INFINITY } = {}) => faults.add(which, { kind: 'silence' }, times),
+    /** Does what it asks and never answers; when it is `lost`, it does not even arrive. */
+    silence: (which: Which, { lost = false, times = Number.POSITIVE_INFINITY } = {}) =>
+      faults.add(which, { kind: 'silence', lost }, times),
     /** Answers it with an error. */
     refuse: (which: Which, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
       faults.add(which, { kind: 'refuse', code, text }, times),
-    /** Breaks the link between its arrival and its answer, or, when it is `lost`, before its arrival. */
+    /** Breaks the link instead of answering, or, when it is `lost`, before it arrives. */
     cut: (which: Which, { lost = false, times = 1 } = {}) => faults.add(which, { kind: 'cut', lost }, times),
 
     async stop(): Promise<void> {

@@ -66,7 +66,8 @@ function receive(stanza: BinaryNode, connection: Connection, world: World): void
   const fault = world.faults.strike(name, stanza)
   if (fault?.kind === 'cut') connection.cut()
   if (fault?.kind === 'refuse') refuse(stanza, fault, connection)
-  else if (!fault || (fault.kind === 'cut' && !fault.lost)) handle(name, stanza, connection, world)
+  else if (!fault) handle(name, stanza, connection, world)
+  else if (!fault.lost) connection.silently(() => handle(name, stanza, connection, world))
 }
 
 function handle(name: string, stanza: BinaryNode, connection: Connection, world: World): void {
