@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { getAllBinaryNodeChildren } from '../WABinary'
 import { executeWMexQuery } from './mex'
 
 const ask = (result: unknown, path = 'xwa2_newsletter_join_v2') =>
@@ -8,7 +9,9 @@ const ask = (result: unknown, path = 'xwa2_newsletter_join_v2') =>
     path,
     async ({ attrs, content }) => {
       expect(attrs).toMatchObject({ id: '1.2-3', xmlns: 'w:mex' })
-      expect(String((content as { content: Buffer }[])[0]?.content)).toBe('{"variables":{"id":"J","empty":null}}')
+      expect(String(getAllBinaryNodeChildren({ tag: '', attrs, content })[0]?.content)).toBe(
+        '{"variables":{"id":"J","empty":null}}',
+      )
       const answer = result === undefined ? undefined : Buffer.from(JSON.stringify(result))
       return { tag: 'iq', attrs: {}, content: [{ tag: 'result', attrs: {}, content: answer }] }
     },

@@ -1,0 +1,98 @@
+import type { AuthenticationCreds, CurveKeyPair, TransactionalKeyStore } from '../../Types/auth'
+import type { SocketConfig } from '../../Types/config'
+import { DisconnectReason } from '../../Types/connection'
+import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import type { Logger } from '../../Types/logger'
+import type { SignalRepository } from '../../Types/signal'
+import { StatusError } from '../../Types/status-error'
+import type { EventBuffer } from '../../Utils/event-buffer'
+import type { NoiseHandler } from '../../Utils/noise-handler'
+import { promiseTimeout } from '../../Utils/timing'
+import type { AbstractSocketClient } from '../Client'
+
+export type EndHandler = (error: Error | undefined) => void | Promise<void>
+
+/** One connection attempt and all that belongs to it: what the subjects of this layer share. Never used twice. */
+export interface Connection {
+  readonly config: SocketConfig
+  readonly logger: Logger
+  /** The live record, one object for every layer and the app: merged in place, never copied. */
+  readonly creds: AuthenticationCreds
+  readonly keys: TransactionalKeyStore
+  readonly signalRepository: SignalRepository
+  readonly ws: AbstractSocketClient
+  readonly ev: EventBuffer
+  readonly noise: NoiseHandler
+  readonly ephemeralKeyPair: CurveKeyPair
+  /** Aborted when the socket ends. Every wait, timer and retry stops with it. */
+  readonly ending: AbortController
+  readonly endHandlers: EndHandler[]
+  readonly requestIds: { prefix: string; next: number }
+  /** Settles when the encrypted transport is on. */
+  handshake: Promise<void>
+  /** Settles when all that has arrived so far is read. */
+  reading: Promise<void>
+  lastReceived: number | undefined
+  /** The service's clock minus ours. */
+  serverTimeOffsetMs: number
+  qrTimer: NodeJS.Timeout | undefined
+  /** Events are held back until what arrived while we were away has been delivered. */
+  holdsBacklog: boolean
+}
+
+export const connectionClosed = (cause?: unknown): StatusError =>
+  new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed, data: cause })
+
+type Wait<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
+
+/**
+ * A wait that cannot outlive its socket: it ends with its result, with its time limit ("Timed Out"), or with the socket
+ * ("Connection Closed"). `start` may return what takes its listeners off again.
+ */
+export async function waitOn<T>(
+  { ending }: Pick<Connection, 'ending'>,
+  ms: number | undefined,
+  start: Wait<T>,
+): Promise<T> {
+  const { signal } = ending
+  let stop: (() => void) | undefined
+  let cut = () => {}
+  try {
+    return await promiseTimeout<T>(ms, (resolve, reject) => {
+      cut = () => reject(signal.reason)
+      if (signal.aborted) return cut()
+      signal.addEventListener('abort', cut)
+      stop = start(resolve, reject)
+    })
+  } finally {
+    signal.removeEventListener('abort', cut)
+    stop?.()
+  }
+}
+
+/** Waits for the next thing that the transport's emitter announces under this name. */
+export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name: string, ms?: number): Promise<T> =>
+  waitOn<T>(connection, ms, resolve => {
+    connection.ws.once(name, resolve)
+    return () => connection.ws.off(name, resolve)
+  })
+
+/** Where failures of work go that nobody waits for. */
+export function onUnexpectedError({ logger }: Pick<Connection, 'logger'>, err: unknown, context: string): void {
+  logger.error({ err }, `unexpected error in '${context}'`)
+}
+
+/** Does work whose failure must not stop what stands behind it. */
+export function attempt(connection: Pick<Connection, 'logger'>, context: string, work: () => unknown): void {
+  try {
+    work()
+  } catch (error) {
+    onUnexpectedError(connection, error, context)
+  }
+}
+
+/** Tells the layers and the app. What their listeners throw is reported; a socket that has ended says nothing more. */
+export function emit<E extends ZodadezEvent>(connection: Connection, event: E, payload: ZodadezEventMap[E]): void {
+  if (connection.ending.signal.aborted) return
+  attempt(connection, `listener of ${event}`, () => connection.ev.emit(event, payload))
+}

@@ -1,0 +1,330 @@
+import { pino } from 'pino'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type Account, type Connection, type Service, startService } from '../../../dev/service'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { AuthState, SignalDataSet } from '../../Types/auth'
+import type { SocketConfig } from '../../Types/config'
+import type { ConnectionUpdate } from '../../Types/connection'
+import { type StatusError, statusCodeOf } from '../../Types/status-error'
+import { initAuthCreds } from '../../Utils/auth-utils'
+import { USER_SERVER_JID } from '../../WABinary'
+import { WebSocketClient } from '../Client'
+import { makeSocket } from './index'
+
+let service: Service
+let host: Account
+const logger = pino({ level: 'silent' })
+
+beforeAll(async () => {
+  service = await startService()
+  vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
+})
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  host = service.addAccount({ phone: `49170${Math.floor(Math.random() * 1e8)}` })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  expect(service.complaints.splice(0)).toEqual([])
+})
+afterAll(() => service.stop())
+
+/** Credentials and keys in memory. */
+function newAuth(): AuthState {
+  const rows = new Map<string, unknown>()
+  return {
+    creds: initAuthCreds(),
+    keys: {
+      get: async (type, ids) => Object.fromEntries(ids.map(id => [id, rows.get(`${type}-${id}`)])) as never,
+      async set(data: SignalDataSet) {
+        for (const [type, entries] of Object.entries(data)) {
+          for (const [id, value] of Object.entries(entries)) rows.set(`${type}-${id}`, value)
+        }
+      },
+    },
+  }
+}
+
+function connect(auth: AuthState, options: Partial<SocketConfig> = {}) {
+  const socket = makeSocket({ ...DEFAULT_CONNECTION_CONFIG, waWebSocketUrl: service.url, logger, auth, ...options })
+  const updates: Partial<ConnectionUpdate>[] = []
+  const next = <T>(pick: (update: Partial<ConnectionUpdate>) => T | undefined | false) =>
+    new Promise<T>(resolve => {
+      socket.ev.on('connection.update', update => {
+        const found = pick(update)
+        if (found) resolve(found)
+      })
+    })
+  socket.ev.on('connection.update', update => updates.push(update))
+  return {
+    socket,
+    updates,
+    qr: next(({ qr }) => qr),
+    open: next(({ connection }) => connection === 'open'),
+    /** The error with which the socket ended. */
+    closed: next(({ lastDisconnect }) => lastDisconnect).then(({ error }) => error as StatusError),
+  }
+}
+
+/** Credentials of a device that the host's phone has linked. */
+async function pair(): Promise<AuthState> {
+  const auth = newAuth()
+  const { qr, closed } = connect(auth)
+  await host.scan(await qr)
+  expect(await closed).toMatchObject({ message: 'Stream Errored (restart required)', output: { statusCode: 515 } })
+  return auth
+}
+
+/** Nothing of a socket that has ended may ever run again. */
+async function expectNothingLeft({ ws }: ReturnType<typeof makeSocket>): Promise<void> {
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(0))
+  expect(ws.eventNames()).toEqual(['error'])
+}
+
+test('pairs by QR code, logs in with what it saved, pings, and leaves nothing behind', async () => {
+  const auth = await pair()
+  expect(auth.creds).toMatchObject({ me: { name: host.name }, platform: 'android' })
+
+  const first = connect(auth)
+  await first.open
+  expect(first.socket.user).toMatchObject({ lid: host.lid?.replace('@', ':1@') })
+  expect(first.updates.map(update => Object.keys(update))).toEqual([
+    ['connection', 'receivedPendingNotifications', 'qr'],
+    ['receivedPendingNotifications'],
+    ['connection'],
+  ])
+  await vi.advanceTimersByTimeAsync(30_000)
+  await service.hasReceived('w:p/ping')
+  await first.socket.end()
+  expect(await first.closed).toBeUndefined()
+  await expectNothingLeft(first.socket)
+
+  const second = connect(auth)
+  await second.open
+  expect(service.connection?.routingInfo).toBeDefined()
+  await second.socket.end()
+})
+
+test.each(['hello', 'finish', 'encrypt/count', 'encrypt/registration', 'passive/active', 'encrypt/digest'])(
+  'a link lost at "%s" is reported, and the next login succeeds',
+  async stage => {
+    const auth = await pair()
+    service.cut(stage)
+    const lost = connect(auth)
+    expect(statusCodeOf(await lost.closed)).toBe(428)
+    expect(lost.updates).not.toContainEqual({ connection: 'open' })
+    await expectNothingLeft(lost.socket)
+
+    const next = connect(auth)
+    await next.open
+    await next.socket.end()
+  },
+)
+
+test.each<[string, number, (connection: Connection) => void]>([
+  [
+    'Stream Errored (restart required)',
+    515,
+    connection => {
+      // The close must not overtake its reason while this is inflated
+      connection.send({ tag: 'ib', attrs: {}, content: Buffer.alloc(1e7) })
+      connection.streamError({ code: 515 })
+    },
+  ],
+  ['Stream Errored (conflict)', 440, connection => connection.streamError({ reason: 'conflict', type: 'replaced' })],
+  ['Stream Errored (conflict)', 401, connection => connection.streamError({ code: 401, reason: 'conflict' })],
+  ['Connection Failure', 403, connection => connection.fail(403)],
+  ['Connection Terminated by Server', 428, connection => connection.send({ tag: 'xmlstreamend', attrs: {} })],
+  ['Connection Terminated', 428, connection => connection.cut()],
+])('ends with "%s" (%d), once, and fails what still waits', async (message, statusCode, misbehave) => {
+  const { socket, open, closed, updates } = connect(await pair())
+  await open
+  const waiting = expect(socket.waitForMessage('never', 0)).rejects.toMatchObject({ message: 'Connection Closed' })
+  misbehave(service.connection!)
+  expect(await closed).toMatchObject({ message, output: { statusCode } })
+  await waiting
+  await socket.end(new Error('a later cause'))
+  expect(updates.filter(({ connection }) => connection === 'close')).toHaveLength(1)
+  await expectNothingLeft(socket)
+})
+
+test('ends when the service refuses the upgrade, does not answer the handshake, or falls silent', async () => {
+  const auth = await pair()
+  service.refuseConnections(503)
+  const refused = connect(auth)
+  expect(await refused.closed).toMatchObject({ output: { statusCode: 503 } })
+  service.refuseConnections()
+  await expectNothingLeft(refused.socket)
+
+  service.silence('hello', { times: 1 })
+  const unanswered = connect(auth)
+  await service.hasReceived('hello', service.received('hello').length + 1)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await unanswered.closed).toMatchObject({ message: 'Timed Out', output: { statusCode: 408 } })
+  await expectNothingLeft(unanswered.socket)
+
+  const deaf = connect(auth)
+  await deaf.open
+  const speak = service.silence(() => true)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(deaf.updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await deaf.closed).toMatchObject({ message: 'Connection was lost', output: { statusCode: 408 } })
+  speak()
+  await expectNothingLeft(deaf.socket)
+})
+
+test('the service may answer before the transport confirms what was sent', async () => {
+  vi.useRealTimers()
+  const auth = await pair()
+  const { send } = WebSocketClient.prototype
+  const slowly = vi.spyOn(WebSocketClient.prototype, 'send').mockImplementation(function (
+    this: WebSocketClient,
+    data,
+    written,
+  ) {
+    return send.call(this, data, () => setTimeout(written, 20))
+  })
+  const { socket, open } = connect(auth)
+  await open
+  slowly.mockRestore()
+  await socket.end()
+})
+
+test('the end tells what is still held back and passes handlers that fail or hang', async () => {
+  const { socket, closed } = connect(newAuth())
+  const told: string[] = []
+  socket.registerSocketEndHandler(() => {
+    throw new Error('a broken handler')
+  })
+  const hangs = new Promise<void>(reached => {
+    socket.registerSocketEndHandler(() => {
+      reached()
+      return new Promise(() => {})
+    })
+  })
+  socket.registerSocketEndHandler(() => {
+    told.push('last handler')
+  })
+  socket.ev.on('chats.delete', ([id]) => told.push(`${id}`))
+  socket.ev.on('connection.update', ({ connection }) => told.push(`${connection}`))
+  socket.ev.buffer()
+  socket.ev.emit('chats.delete', ['held back'])
+
+  const ended = socket.end()
+  await hangs
+  await vi.advanceTimersByTimeAsync(5000)
+  await Promise.all([ended, closed])
+  expect(told).toEqual(['last handler', 'held back', 'close'])
+  await expectNothingLeft(socket)
+})
+
+test('a broken frame or stanza, or a listener that fails, costs nothing but itself', async () => {
+  const { socket, open } = connect(await pair())
+  const heard: string[] = []
+  socket.ws.on('CB:ib,,edge_routing', () => {
+    throw new Error('a broken listener')
+  })
+  socket.ws.on('CB:ib,,edge_routing', async () => {
+    throw new Error('a listener that breaks later')
+  })
+  socket.ws.on('CB:ib', ({ content }) => heard.push(content[0].tag))
+  await open
+  heard.length = 0
+
+  const connection = service.connection!
+  service.wire.bytesPerMessage = Number.POSITIVE_INFINITY
+  connection.sendBrokenFrame()
+  connection.sendBrokenStanza()
+  for (const tag of ['edge_routing', 'last']) {
+    connection.send({ tag: 'ib', attrs: {}, content: [{ tag, attrs: {} }] })
+  }
+  service.wire.bytesPerMessage = undefined
+  await vi.waitFor(() => expect(heard).toEqual(['edge_routing', 'last']))
+  await socket.end()
+})
+
+test('a request ends with its answer, an error, its time limit or silence', async () => {
+  const { socket, open } = connect(await pair())
+  await open
+  const ping = () => ({
+    tag: 'iq',
+    attrs: { to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
+    content: [{ tag: 'ping', attrs: {} }],
+  })
+  expect(await socket.query(ping())).toMatchObject({ attrs: { type: 'result' } })
+
+  service.refuse('w:p/ping', 404, { text: 'no', times: 1 })
+  await expect(socket.query(ping())).rejects.toMatchObject({ message: 'no', output: { statusCode: 500 }, data: 404 })
+
+  const speak = service.silence('w:p/ping')
+  const limited = expect(socket.query(ping(), 5000)).rejects.toMatchObject({ output: { statusCode: 408 } })
+  const patient = socket.query(ping())
+  await vi.advanceTimersByTimeAsync(5000)
+  await limited
+  // The service must be heard of now and then, or the link counts as lost
+  for (let seconds = 5; seconds < 60; seconds += 5) {
+    service.connection?.send({ tag: 'ib', attrs: {} })
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect(await patient).toBeUndefined()
+  speak()
+
+  const unsendable = { tag: 'iq', attrs: {}, content: 5 as never }
+  await expect(socket.query(unsendable)).rejects.toThrow('invalid children')
+  await socket.end()
+  await expect(socket.query(ping())).rejects.toMatchObject({
+    message: 'Connection Closed',
+    output: { statusCode: 428 },
+  })
+  await expectNothingLeft(socket)
+})
+
+test('shows each pairing reference for its time and ends with the last', async () => {
+  const { socket, updates, qr, closed } = connect(newAuth())
+  await qr
+  const shown = () => updates.filter(update => update.qr).length
+  await vi.advanceTimersByTimeAsync(59_999)
+  expect(shown()).toBe(1)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(shown()).toBe(2)
+  await vi.advanceTimersByTimeAsync(5 * 20_000)
+  expect(shown()).toBe(6)
+  expect(await closed).toMatchObject({ message: 'QR refs attempts ended', output: { statusCode: 408 } })
+  await expectNothingLeft(socket)
+})
+
+test('a pairing code stands unless the service objects, and a linked device asks for none', async () => {
+  const name = 'md/link_code_companion_reg'
+  const auth = newAuth()
+  const { socket } = connect(auth)
+  await expect(socket.requestPairingCode('491701', 'short')).rejects.toThrow('exactly 8')
+
+  service.refuse(name, 400, { text: 'bad number', times: 1 })
+  await expect(socket.requestPairingCode('491701')).rejects.toThrow('bad number')
+  expect(auth.creds.me).toBeUndefined()
+
+  const speak = service.silence(name)
+  const code = socket.requestPairingCode('491701')
+  await service.hasReceived(name, 2)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await code).toMatch(/^[1-9A-HJ-NP-TV-Z]{8}$/)
+  expect(auth.creds).toMatchObject({ me: { id: `491701${USER_SERVER_JID}` }, pairingCode: await code })
+  speak()
+  await socket.end()
+
+  const linked = connect(await pair())
+  await expect(linked.socket.requestPairingCode('491701')).rejects.toThrow('linked already')
+  await linked.socket.logout()
+  expect(await linked.closed).toMatchObject({ message: 'Intentional Logout', output: { statusCode: 401 } })
+  await service.hasReceived('md/remove-companion-device')
+})
+
+test('asks which numbers have an account', async () => {
+  const { socket, open } = connect(await pair())
+  await open
+  const answer = await socket.onWhatsApp(`+${host.phone}`, '4900000', host.lid!)
+  expect(answer).toEqual([{ jid: host.pn, exists: true }])
+  expect(await socket.onWhatsApp(host.lid!)).toEqual([])
+  await socket.end()
+})

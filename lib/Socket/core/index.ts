@@ -1,0 +1,75 @@
+import type { SocketConfig } from '../../Types/config'
+import { bindWaitForConnectionUpdate } from '../../Utils/connection-events'
+import { BinaryInfo } from '../../WAM'
+import { type Connection, type EndHandler, onUnexpectedError } from './connection'
+import { end, waitForSocketOpen } from './lifecycle'
+import { openConnection } from './open-connection'
+import { logout, requestPairingCode } from './pairing-code'
+import { digestKeyBundle, rotateSignedPreKey, uploadPreKeys, uploadPreKeysToServerIfRequired } from './pre-keys'
+import {
+  executeUSyncQuery,
+  fetchAccountReachoutTimelock,
+  fetchNewChatMessageCap,
+  onWhatsApp,
+  sendWAMBuffer,
+} from './queries'
+import { generateMessageTag, query, sendNode, sendRawMessage, waitForMessage } from './requests'
+import { sendUnifiedSession, updateServerTimeOffset } from './session-open'
+
+export type CoreSocket = ReturnType<typeof makeSocket>
+
+/** The innermost layer: one connection to the service, from its first byte to its end. */
+export function makeSocket(config: SocketConfig) {
+  const connection = openConnection(config)
+  const { ws, ev, creds, keys, signalRepository, ending, endHandlers } = connection
+
+  const own =
+    <Args extends unknown[], Result>(operation: (connection: Connection, ...args: Args) => Result) =>
+    (...args: Args): Result =>
+      operation(connection, ...args)
+
+  return {
+    type: 'md' as const,
+    ws,
+    ev,
+    authState: { creds, keys },
+    signalRepository,
+    get user() {
+      return creds.me
+    },
+
+    generateMessageTag: own(generateMessageTag),
+    sendRawMessage: own(sendRawMessage),
+    sendNode: own(sendNode),
+    waitForMessage: own(waitForMessage),
+    query: own(query),
+    onUnexpectedError: own(onUnexpectedError),
+
+    /** Aborted when the socket ends: timers, retries and queued work of every layer stop with it. */
+    ended: ending.signal,
+    end: own(end),
+    registerSocketEndHandler(handler: EndHandler): void {
+      endHandlers.push(handler)
+    },
+    waitForSocketOpen: own(waitForSocketOpen),
+    waitForConnectionUpdate: bindWaitForConnectionUpdate(ev),
+
+    requestPairingCode: own(requestPairingCode),
+    logout: own(logout),
+
+    uploadPreKeys: own(uploadPreKeys),
+    uploadPreKeysToServerIfRequired: own(uploadPreKeysToServerIfRequired),
+    digestKeyBundle: own(digestKeyBundle),
+    rotateSignedPreKey: own(rotateSignedPreKey),
+
+    updateServerTimeOffset: own(updateServerTimeOffset),
+    sendUnifiedSession: own(sendUnifiedSession),
+
+    executeUSyncQuery: own(executeUSyncQuery),
+    onWhatsApp: own(onWhatsApp),
+    fetchAccountReachoutTimelock: own(fetchAccountReachoutTimelock),
+    fetchNewChatMessageCap: own(fetchNewChatMessageCap),
+    wamBuffer: new BinaryInfo(),
+    sendWAMBuffer: own(sendWAMBuffer),
+  }
+}

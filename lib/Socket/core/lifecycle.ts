@@ -1,0 +1,102 @@
+import { DisconnectReason } from '../../Types/connection'
+import { StatusError } from '../../Types/status-error'
+import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/disconnect-codes'
+import { promiseTimeout } from '../../Utils/timing'
+import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { attempt, type Connection, connectionClosed, type EndHandler, nextEvent } from './connection'
+import { query } from './requests'
+
+/** How much longer than the time between two pings the service may be silent. */
+const KEEP_ALIVE_GRACE_MS = 5000
+const END_HANDLER_TIMEOUT_MS = 5000
+
+/** Ends the socket, once: the app hears of the first cause only. */
+export async function end(connection: Connection, error?: Error): Promise<void> {
+  const { logger, ending, ws, ev, signalRepository, endHandlers } = connection
+  const trace = error?.stack
+  if (ending.signal.aborted) return logger.trace({ trace }, 'connection already closed')
+
+  ending.abort(connectionClosed(error))
+  clearTimeout(connection.qrTimer)
+  logger.info({ trace }, error ? 'connection errored' : 'connection closed')
+
+  // A late transport error must still find its listener, or it would end the process
+  for (const name of ws.eventNames()) if (name !== 'error') ws.removeAllListeners(name)
+  attempt(connection, 'closing the repository', () => signalRepository.close())
+  await ws.close()
+  for (const handler of endHandlers) await runEndHandler(connection, handler, error)
+
+  attempt(connection, 'delivering the last events', () => ev.flush())
+  const update = { connection: 'close', lastDisconnect: { error, date: new Date() } } as const
+  attempt(connection, 'reporting the end', () => ev.emit('connection.update', update))
+  ev.removeAllListeners('connection.update')
+  ev.destroy()
+}
+
+async function runEndHandler({ logger }: Connection, handler: EndHandler, error: Error | undefined): Promise<void> {
+  try {
+    await promiseTimeout(END_HANDLER_TIMEOUT_MS, (resolve, reject) => {
+      Promise.resolve(handler(error)).then(resolve, reject)
+    })
+  } catch (err) {
+    logger.error({ err }, 'error in socket end handler')
+  }
+}
+
+/** The transport failed: refused with an HTTP status, out of reach, or broken. */
+export const webSocketError = (error: Error): StatusError =>
+  new StatusError(`WebSocket Error (${error.message})`, { statusCode: getCodeFromWSError(error), data: error })
+
+/** The service ends the stream and says why. */
+export function streamError({ logger }: Connection, node: BinaryNode): StatusError {
+  const reasonNode = getAllBinaryNodeChildren(node)[0]
+  logger.error({ reasonNode, fullErrorNode: node }, 'stream errored out')
+  const { reason, statusCode } = getErrorCodeFromStreamError(node)
+  return new StatusError(`Stream Errored (${reason})`, { statusCode, data: reasonNode ?? node })
+}
+
+/** The service refuses the login. */
+export const loginFailure = ({ attrs }: BinaryNode): StatusError =>
+  new StatusError('Connection Failure', { statusCode: Number(attrs.reason) || 500, data: attrs })
+
+/** Pings the service at every interval and ends a link on which nothing has arrived for longer than that. */
+export function startKeepAliveRequest(connection: Connection): void {
+  const { signal } = connection.ending
+  if (signal.aborted) return
+  const timer = setInterval(() => keepAlive(connection), connection.config.keepAliveIntervalMs)
+  signal.addEventListener('abort', () => clearInterval(timer))
+}
+
+async function keepAlive(connection: Connection): Promise<void> {
+  const { ws, logger, config, ending } = connection
+  connection.lastReceived ??= Date.now()
+  if (Date.now() - connection.lastReceived > config.keepAliveIntervalMs + KEEP_ALIVE_GRACE_MS) {
+    return end(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
+  }
+  if (!ws.isOpen) return logger.warn('keep alive called when WS not open')
+
+  const ping: BinaryNode = {
+    tag: 'iq',
+    attrs: { to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
+    content: [{ tag: 'ping', attrs: {} }],
+  }
+  try {
+    await query(connection, ping)
+  } catch (error) {
+    if (!ending.signal.aborted) logger.error({ trace: (error as Error).stack }, 'error in sending keep alive')
+  }
+}
+
+/** Completes when the transport is open; fails with what ended the socket before. */
+export async function waitForSocketOpen(connection: Connection): Promise<void> {
+  const { ws, ending } = connection
+  if (ws.isOpen) return
+  if (!ws.isConnecting) throw connectionClosed()
+  try {
+    await nextEvent(connection, 'open')
+  } catch (closed) {
+    throw ending.signal.reason.data ?? closed
+  }
+}

@@ -1,0 +1,115 @@
+import { setMaxListeners } from 'node:events'
+import { PROCESSABLE_HISTORY_TYPES } from '../../Defaults/constants'
+import type { SocketConfig } from '../../Types/config'
+import { DisconnectReason } from '../../Types/connection'
+import { StatusError } from '../../Types/status-error'
+import { Curve } from '../../Utils/crypto'
+import { makeEventBuffer } from '../../Utils/event-buffer'
+import { generateMdTagPrefix } from '../../Utils/identifiers'
+import { addTransactionCapability } from '../../Utils/key-store'
+import { makeNoiseHandler } from '../../Utils/noise-handler'
+import type { BinaryNode } from '../../WABinary/types'
+import { WebSocketClient } from '../Client'
+import type { Connection } from './connection'
+import { end, loginFailure, streamError, webSocketError } from './lifecycle'
+import { onPairDevice, onPairSuccess } from './pairing'
+import { pnFromLIDUSync } from './queries'
+import { onMessageReceived } from './routing'
+import {
+  announceConnecting,
+  mergeCreds,
+  onEdgeRouting,
+  onOfflineEnd,
+  onOfflinePreview,
+  onSuccess,
+  startSession,
+} from './session-open'
+
+/** Makes what belongs to one connection and starts connecting. Nothing is heard of it before the caller's task is over. */
+export function openConnection(config: SocketConfig): Connection {
+  const { logger, auth, transactionOpts } = config
+  const { creds } = auth
+  warnOfOptions(config)
+  const url = endpointUrl(config)
+
+  const ending = new AbortController()
+  setMaxListeners(0, ending.signal)
+  const keys = addTransactionCapability(auth.keys, logger, transactionOpts, ending.signal)
+  const ephemeralKeyPair = Curve.generateKeyPair()
+  const connection: Connection = {
+    config,
+    logger,
+    creds,
+    keys,
+    signalRepository: config.makeSignalRepository({ creds, keys }, logger, pns => pnFromLIDUSync(connection, pns)),
+    ws: new WebSocketClient(url, config),
+    ev: makeEventBuffer(logger),
+    noise: makeNoiseHandler({ keyPair: ephemeralKeyPair, logger, routingInfo: creds.routingInfo }),
+    ephemeralKeyPair,
+    ending,
+    endHandlers: [],
+    requestIds: { prefix: generateMdTagPrefix(), next: 1 },
+    handshake: Promise.resolve(),
+    reading: Promise.resolve(),
+    lastReceived: undefined,
+    serverTimeOffsetMs: 0,
+    qrTimer: undefined,
+    holdsBacklog: false,
+  }
+  connection.ws.connect()
+  listen(connection)
+  return connection
+}
+
+/** What the transport, the service and the layers say, and who hears it. */
+function listen(connection: Connection): void {
+  const { ws, ev } = connection
+  const endWith = (message: string, statusCode: number) => end(connection, new StatusError(message, { statusCode }))
+  const { connectionClosed, multideviceMismatch } = DisconnectReason
+
+  ws.on('message', (data: Uint8Array) => onMessageReceived(connection, data))
+  ws.on('error', (error: Error) => end(connection, webSocketError(error)))
+  // The reason for the close may be in a stanza that is still being read
+  ws.on('close', () => connection.reading.then(() => endWith('Connection Terminated', connectionClosed)))
+  startSession(connection)
+
+  const stanzas: Record<string, (node: BinaryNode) => void | Promise<void>> = {
+    'CB:xmlstreamend': () => endWith('Connection Terminated by Server', connectionClosed),
+    'CB:iq,type:set,pair-device': node => onPairDevice(connection, node),
+    'CB:iq,,pair-success': node => onPairSuccess(connection, node),
+    'CB:success': node => onSuccess(connection, node),
+    'CB:stream:error': node => end(connection, streamError(connection, node)),
+    'CB:failure': node => end(connection, loginFailure(node)),
+    'CB:ib,,downgrade_webclient': () => endWith('Multi-device beta not joined', multideviceMismatch),
+    'CB:ib,,offline_preview': node => onOfflinePreview(connection, node),
+    'CB:ib,,edge_routing': node => onEdgeRouting(connection, node),
+    'CB:ib,,offline': node => onOfflineEnd(connection, node),
+  }
+  for (const [key, listener] of Object.entries(stanzas)) ws.on(key, listener)
+
+  // The first listener of this event: whoever saves the credentials finds them merged
+  ev.on('creds.update', update => mergeCreds(connection, update))
+  // After the caller has added its listeners, before anything from the network
+  process.nextTick(announceConnecting, connection)
+}
+
+function endpointUrl({ waWebSocketUrl, mobile, auth }: SocketConfig): URL {
+  const url = new URL(waWebSocketUrl)
+  if (mobile || url.protocol === 'tcp:') {
+    throw new StatusError('Mobile API is not supported anymore', { statusCode: DisconnectReason.loggedOut })
+  }
+  const { routingInfo } = auth.creds
+  if (url.protocol === 'wss:' && routingInfo) {
+    url.searchParams.append('ED', Buffer.from(routingInfo).toString('base64url'))
+  }
+  return url
+}
+
+function warnOfOptions({ logger, printQRInTerminal, shouldSyncHistoryMessage }: SocketConfig): void {
+  if (printQRInTerminal) {
+    logger.warn('printQRInTerminal does nothing: show the "qr" text of "connection.update" yourself')
+  }
+  if (!PROCESSABLE_HISTORY_TYPES.some(syncType => shouldSyncHistoryMessage({ syncType }))) {
+    logger.warn('shouldSyncHistoryMessage refuses every type: without the first LID mappings sessions will fail')
+  }
+}

@@ -1,0 +1,79 @@
+import { DEF_TAG_PREFIX } from '../../Defaults/constants'
+import { DisconnectReason } from '../../Types/connection'
+import { StatusError } from '../../Types/status-error'
+import { encodeBinaryNode } from '../../WABinary/encode'
+import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Connection, connectionClosed, waitOn } from './connection'
+
+/** The id of a request, by which its answer is known. No two connections share a prefix. */
+export const generateMessageTag = ({ requestIds }: Connection): string => `${requestIds.prefix}${requestIds.next++}`
+
+/**
+ * Sends one frame and waits until it is written. The frame is encrypted and handed over in the calling step, because
+ * the service counts the frames: two that changed places could not be read.
+ */
+export async function sendRawMessage(connection: Connection, data: Uint8Array): Promise<void> {
+  const { ws, noise, config } = connection
+  if (!ws.isOpen) throw connectionClosed()
+  await waitOn<void>(connection, config.connectTimeoutMs, (resolve, reject) => {
+    ws.send(noise.encodeFrame(data), error => (error ? reject(error) : resolve()))
+    return undefined
+  })
+}
+
+export async function sendNode(connection: Connection, node: BinaryNode): Promise<void> {
+  const { logger } = connection
+  if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(node), msg: 'xml send' })
+  await sendRawMessage(connection, encodeBinaryNode(node))
+}
+
+/** The next stanza with this id, or nothing when none comes in time. With the limit 0 it waits until the socket ends. */
+export const waitForMessage = (connection: Connection, id: string, timeoutMs?: number) =>
+  answerTo(connection, id, timeoutMs)
+
+/**
+ * Sends a request and gives its answer; an answer that reports an error fails. Silence fails too when the caller sets a
+ * time limit. Without one the answer is then absent, and whoever needs it must treat that as a failure.
+ */
+export async function query(
+  connection: Connection,
+  node: BinaryNode,
+  timeoutMs?: number,
+): Promise<BinaryNode | undefined> {
+  node.attrs.id ||= generateMessageTag(connection)
+  const answer = await answerTo(connection, node.attrs.id, timeoutMs, () => sendNode(connection, node))
+  if (!answer && timeoutMs) throw new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut })
+  assertNodeErrorFree(answer)
+  return answer
+}
+
+const answerTo = (
+  connection: Connection,
+  id: string,
+  timeoutMs = connection.config.defaultQueryTimeoutMs,
+  send?: () => Promise<void>,
+) =>
+  waitOn<BinaryNode | undefined>(connection, undefined, (resolve, reject) => {
+    const { ws, logger } = connection
+    const giveUp = () => {
+      logger.warn({ msgId: id }, 'timed out waiting for message')
+      resolve(undefined)
+    }
+    const timer = timeoutMs ? setTimeout(giveUp, timeoutMs) : undefined
+    ws.once(DEF_TAG_PREFIX + id, resolve)
+    send?.().catch(reject)
+    return () => {
+      clearTimeout(timer)
+      ws.off(DEF_TAG_PREFIX + id, resolve)
+    }
+  })
+
+/** Tells the service whether it may deliver what it holds for this device. */
+export const sendPassiveIq = (connection: Connection, tag: 'active' | 'passive'): Promise<BinaryNode | undefined> =>
+  query(connection, {
+    tag: 'iq',
+    attrs: { to: USER_SERVER_JID, xmlns: 'passive', type: 'set' },
+    content: [{ tag, attrs: {} }],
+  })

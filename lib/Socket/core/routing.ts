@@ -1,0 +1,58 @@
+import { DEF_CALLBACK_PREFIX, DEF_TAG_PREFIX } from '../../Defaults/constants'
+import { binaryNodeToString } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Connection, onUnexpectedError } from './connection'
+
+/** Takes bytes off the WebSocket and routes each frame that they complete. */
+export function onMessageReceived(connection: Connection, data: Uint8Array): void {
+  connection.reading = connection.noise.decodeFrame(data, {
+    onFrame: frame => routeFrame(connection, frame),
+    onUnreadable: error => onUnexpectedError(connection, error, 'reading a frame'),
+  })
+}
+
+function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): void {
+  const { logger, ending } = connection
+  if (ending.signal.aborted) return
+
+  connection.lastReceived = Date.now()
+  const heard = announce(connection, 'frame', frame)
+  if (frame instanceof Uint8Array) return
+
+  if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(frame), msg: 'recv xml' })
+  // Each key is announced, whether or not the one before it was heard
+  const listened = callbackKeys(frame).filter(key => announce(connection, key, frame))
+  if (!heard && !listened.length && logger.level === 'debug') {
+    const { tag, attrs } = frame
+    logger.debug({ unhandled: true, msgId: attrs.id, fromMe: false, frame: { tag, attrs } }, 'communication recv')
+  }
+}
+
+/**
+ * The names under which the layers find a stanza, in the order of the announcements: the request that it answers, each
+ * attribute (with the first child's tag, with the value, alone), the tag with the first child's, the tag.
+ */
+export function callbackKeys({ tag, attrs, content }: BinaryNode): string[] {
+  const child = Array.isArray(content) ? (content[0]?.tag ?? '') : ''
+  const attributeKeys = Object.entries(attrs).flatMap(([name, value]) => [
+    `${tag},${name}:${value},${child}`,
+    `${tag},${name}:${value}`,
+    `${tag},${name}`,
+  ])
+  const keys = [...attributeKeys, `${tag},,${child}`, tag]
+  return [DEF_TAG_PREFIX + (attrs.id ?? ''), ...keys.map(key => DEF_CALLBACK_PREFIX + key)]
+}
+
+/** Calls every listener, whatever becomes of the others, and tells whether there was one. */
+function announce(connection: Connection, key: string, frame: Uint8Array | BinaryNode): boolean {
+  const listeners = connection.ws.rawListeners(key)
+  for (const listener of listeners) {
+    try {
+      const outcome: unknown = listener.call(connection.ws, frame)
+      if (outcome instanceof Promise) outcome.catch(error => onUnexpectedError(connection, error, key))
+    } catch (error) {
+      onUnexpectedError(connection, error, key)
+    }
+  }
+  return listeners.length > 0
+}

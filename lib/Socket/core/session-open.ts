@@ -1,0 +1,174 @@
+import { proto } from '../../../ZIZidur'
+import { TimeMs } from '../../Defaults/constants'
+import type { AuthenticationCreds } from '../../Types/auth'
+import { generateLoginNode, generateRegistrationNode } from '../../Utils/validate-connection'
+import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
+import { jidDecode } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Connection, emit, nextEvent } from './connection'
+import { end, startKeepAliveRequest, waitForSocketOpen } from './lifecycle'
+import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
+import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
+
+const { HandshakeMessage, ClientPayload } = proto
+
+/** Runs the handshake when the transport is open. Its failure ends the socket. */
+export function startSession(connection: Connection): void {
+  connection.handshake = waitForSocketOpen(connection).then(() => validateConnection(connection))
+  connection.handshake.catch(err => {
+    if (!connection.ending.signal.aborted) connection.logger.error({ err }, 'error in validating connection')
+    return end(connection, err)
+  })
+}
+
+/** The handshake: hello, the server's hello, finish with our login or registration. Then the transport is on. */
+async function validateConnection(connection: Connection): Promise<void> {
+  const { config, logger, creds, noise, ephemeralKeyPair } = connection
+  const clientHello = { ephemeral: ephemeralKeyPair.public }
+  logger.info({ browser: config.browser }, 'connected to WA')
+  const answer = await awaitNextMessage(connection, HandshakeMessage.encode({ clientHello }).finish())
+  const serverHello = HandshakeMessage.decode(answer)
+  logger.trace('handshake recv from WA')
+
+  const ownStatic = noise.processHandshake(serverHello, creds.noiseKey)
+  logger.info(creds.me ? 'logging in...' : 'not logged in, attempting registration...')
+  const payload = creds.me ? generateLoginNode(creds.me.id, config) : generateRegistrationNode(creds, config)
+  const clientFinish = { static: ownStatic, payload: noise.encrypt(ClientPayload.encode(payload).finish()) }
+
+  // The switch stands in the same step as the sending: whatever the service says next is encrypted for the transport
+  const finishSent = sendRawMessage(connection, HandshakeMessage.encode({ clientFinish }).finish())
+  noise.finishInit()
+  await finishSent
+  startKeepAliveRequest(connection)
+}
+
+/** Sends a handshake message and gives the service's answer. */
+async function awaitNextMessage(connection: Connection, message: Uint8Array): Promise<Uint8Array> {
+  const answer = nextEvent<Uint8Array>(connection, 'frame', connection.config.connectTimeoutMs)
+  const [frame] = await Promise.all([answer, sendRawMessage(connection, message)])
+  return frame
+}
+
+/** Tells the app that a connection is on its way. What arrives for a linked account is held back and told in one go. */
+export function announceConnecting(connection: Connection): void {
+  const { creds, ev, ending } = connection
+  if (ending.signal.aborted) return
+  if (creds.me?.id) {
+    ev.buffer()
+    connection.holdsBacklog = true
+  }
+  emit(connection, 'connection.update', {
+    connection: 'connecting',
+    receivedPendingNotifications: false,
+    qr: undefined,
+  })
+}
+
+/** "success": the service has accepted the login. */
+export async function onSuccess(connection: Connection, node: BinaryNode): Promise<void> {
+  const { logger, creds, ending } = connection
+  updateServerTimeOffset(connection, node)
+  await prepareForMessages(connection)
+  if (ending.signal.aborted) return
+
+  logger.info('opened connection to WA')
+  clearTimeout(connection.qrTimer)
+  const { lid } = node.attrs
+  if (creds.me) emit(connection, 'creds.update', { me: { ...creds.me, lid } })
+  emit(connection, 'connection.update', { connection: 'open' })
+  void sendUnifiedSession(connection)
+  if (lid && creds.me) await adoptOwnLid(connection, creds.me.id, lid)
+}
+
+/** Makes sure that others can write to this device, and lets the service deliver. The session opens in any case. */
+async function prepareForMessages(connection: Connection): Promise<void> {
+  const { logger, ending } = connection
+  try {
+    await uploadPreKeysToServerIfRequired(connection)
+    await sendPassiveIq(connection, 'active')
+    await digestKeyBundle(connection).catch(e => logger.warn({ e }, 'failed to run digest after login'))
+  } catch (err) {
+    if (!ending.signal.aborted) logger.warn({ err }, 'failed to send initial passive iq')
+  }
+}
+
+/** The account is known by two addresses; sessions made under the phone number go on under the LID. */
+async function adoptOwnLid(connection: Connection, pn: string, lid: string): Promise<void> {
+  const { config, signalRepository, logger, ending } = connection
+  const { user = '', device = 0 } = jidDecode(pn) ?? {}
+  const steps = [
+    () => signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }]),
+    () => config.auth.keys.set({ 'device-list': { [user]: [device.toString()] } }),
+    () => signalRepository.migrateSession(pn, lid),
+  ]
+  try {
+    for (const step of steps) {
+      if (ending.signal.aborted) return
+      await step()
+    }
+    logger.info({ myPN: pn, myLID: lid }, 'Own LID session created successfully')
+  } catch (error) {
+    logger.error({ error, lid }, 'Failed to create own LID session')
+  }
+}
+
+/** Everything that arrived while we were away has been delivered. */
+export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
+  const { logger, ev } = connection
+  const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
+  logger.info(`handled ${count} offline messages/notifications`)
+  if (connection.holdsBacklog) {
+    ev.flush()
+    logger.trace('flushed events for initial buffer')
+  }
+  emit(connection, 'connection.update', { receivedPendingNotifications: true })
+}
+
+/** The service announces what it holds for us; it delivers as many stanzas as we ask for. */
+export async function onOfflinePreview(connection: Connection, node: BinaryNode): Promise<void> {
+  connection.logger.info({ preview: getBinaryNodeChild(node, 'offline_preview')?.attrs }, 'offline preview received')
+  await sendNode(connection, { tag: 'ib', attrs: {}, content: [{ tag: 'offline_batch', attrs: { count: '100' } }] })
+}
+
+/** Where the next connection should go in. */
+export function onEdgeRouting(connection: Connection, node: BinaryNode): void {
+  const routingInfo = getBinaryNodeChildBuffer(getBinaryNodeChild(node, 'edge_routing'), 'routing_info')
+  if (!routingInfo?.length) return
+  connection.creds.routingInfo = routingInfo
+  emit(connection, 'creds.update', connection.creds)
+}
+
+/** Keeps the live credentials current, before any later listener saves them. */
+export function mergeCreds(connection: Connection, update: Partial<AuthenticationCreds>): void {
+  const { creds, logger } = connection
+  const name = update.me?.name
+  if (name && name !== creds.me?.name) {
+    logger.debug({ name }, 'updated pushName')
+    sendNode(connection, { tag: 'presence', attrs: { name } }).catch(({ stack: trace }) =>
+      logger.warn({ trace }, 'error in sending presence update on name change'),
+    )
+  }
+  Object.assign(creds, update)
+}
+
+export function updateServerTimeOffset(connection: Connection, { attrs }: BinaryNode): void {
+  const serverSeconds = Number(attrs.t)
+  if (!(serverSeconds > 0)) return
+  connection.serverTimeOffsetMs = serverSeconds * 1000 - Date.now()
+  connection.logger.debug({ offset: connection.serverTimeOffsetMs }, 'calculated server time offset')
+}
+
+/** Tells the service which session of use this belongs to: its id is the place in a week that begins on a Monday. */
+export async function sendUnifiedSession(connection: Connection): Promise<void> {
+  if (!connection.ws.isOpen) return
+  const id = (Date.now() + connection.serverTimeOffsetMs + 3 * TimeMs.Day) % TimeMs.Week
+  try {
+    await sendNode(connection, {
+      tag: 'ib',
+      attrs: {},
+      content: [{ tag: 'unified_session', attrs: { id: id.toString() } }],
+    })
+  } catch (error) {
+    connection.logger.debug({ error }, 'failed to send unified_session telemetry')
+  }
+}
