@@ -1,0 +1,50 @@
+import { proto } from '../../ZIZidur'
+import type { SocketConfig } from '../Types/config'
+import type { SignalRepository } from '../Types/signal'
+import { Browsers } from '../Utils/browser-utils'
+import { logger } from '../Utils/logger'
+import { DEFAULT_VERSION } from './constants'
+import { settings } from './settings'
+
+const { FULL } = proto.HistorySync.HistorySyncType
+
+/** Serves the connection alone: it keeps no sessions and cannot encrypt. The Signal layer takes its place. */
+const idleRepository = {
+  lidMapping: { storeLIDPNMappings: async () => {} },
+  migrateSession: async () => ({ migrated: 0, skipped: 0, total: 0 }),
+  close() {},
+} as unknown as SignalRepository
+
+/** What holds for every socket whose caller does not say otherwise. */
+export const DEFAULT_CONNECTION_CONFIG: Omit<SocketConfig, 'auth'> = {
+  version: DEFAULT_VERSION,
+  browser: Browsers.macOS('Chrome'),
+  get waWebSocketUrl() {
+    return settings.chatUrl
+  },
+  connectTimeoutMs: 20_000,
+  keepAliveIntervalMs: 30_000,
+  logger: logger.child({ class: 'zodadez' }),
+  emitOwnEvents: true,
+  defaultQueryTimeoutMs: 60_000,
+  customUploadHosts: [],
+  retryRequestDelayMs: 250,
+  maxMsgRetryCount: 5,
+  fireInitQueries: true,
+  markOnlineOnConnect: true,
+  syncFullHistory: true,
+  patchMessageBeforeSending: message => message,
+  shouldSyncHistoryMessage: ({ syncType }) => syncType !== FULL,
+  shouldIgnoreJid: () => false,
+  linkPreviewImageThumbnailWidth: 192,
+  transactionOpts: { maxCommitRetries: 10, delayBetweenTriesMs: 3000 },
+  generateHighQualityLinkPreview: false,
+  enableAutoSessionRecreation: true,
+  enableRecentMessageCache: true,
+  options: {},
+  appStateMacVerification: { patch: false, snapshot: false },
+  countryCode: 'US',
+  getMessage: async () => undefined,
+  cachedGroupMetadata: async () => undefined,
+  makeSignalRepository: () => idleRepository,
+}
