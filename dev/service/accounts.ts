@@ -4,7 +4,7 @@ import { USER_SERVER } from '../../lib/Defaults/settings'
 import { type BinaryNode, jidDecode, jidEncode } from '../../lib/WABinary'
 import type { proto } from '../../ZIZidur'
 import { Arrivals } from './arrivals'
-import type { ClientDevice } from './client-device'
+import { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
 import type { Chat, Device, Owner } from './devices'
 import { type Failure, type OpenMedia, PlayedDevice, type Reading } from './played-device'
@@ -94,6 +94,15 @@ export class Account implements Owner, Chat {
     const keyIndex = 1 + Math.max(...this.devices.keys())
     const identity = vouchForDevice(this.#phoneKey, identityKey, keyIndex)
     return offer.accept(this, keyIndex, sealForDevice(identity, secret))
+  }
+
+  /** Removes a linked device from the phone's list. A client is told and logged out. */
+  unlink(number: number): void {
+    const device = this.devices.get(number)
+    this.devices.delete(number)
+    if (device instanceof ClientDevice) {
+      device.link?.streamError({ code: 401, reason: 'conflict', type: 'device_removed' })
+    }
   }
 
   /** Writes to another person or to a group, from the phone or a linked device. Gives the id of the message. */

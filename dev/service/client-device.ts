@@ -10,6 +10,7 @@ export class ClientDevice implements Device {
   link?: Link
   /** Whether it has asked for what others send. */
   active = false
+  backlog: BinaryNode[] = []
   readonly #unacknowledged = new Map<string, BinaryNode>()
 
   constructor(
@@ -35,8 +36,12 @@ export class ClientDevice implements Device {
     this.#unacknowledged.delete(`${id}`)
   }
 
-  /** What came while it was away, marked as such. */
-  get backlog(): BinaryNode[] {
-    return [...this.#unacknowledged.values()].map(stanza => ({ ...stanza, attrs: { ...stanza.attrs, offline: '1' } }))
+  /** From now on it gets what others send at once. What came before waits in the backlog, marked as such. */
+  activate(): void {
+    this.active = true
+    this.backlog = [...this.#unacknowledged.values()].map(stanza => ({
+      ...stanza,
+      attrs: { ...stanza.attrs, offline: '1' },
+    }))
   }
 }

@@ -9,10 +9,9 @@ export const accountRequests: Handlers = {
   /** The login lets a client in quietly; from here on it gets what others send. */
   'passive/active'(_, connection) {
     const device = loggedIn(connection)
-    const { backlog } = device
-    device.active = true
-    if (backlog.length) connection.send(info('offline_preview', { count: `${backlog.length}` }))
-    else connection.send(info('offline', { count: '0' }))
+    device.activate()
+    const count = `${device.backlog.length}`
+    connection.send(info(device.backlog.length ? 'offline_preview' : 'offline', { count }))
   },
   'passive/passive'(_, connection) {
     loggedIn(connection).active = false
