@@ -1,0 +1,55 @@
+import type { Channel } from './channel'
+import { failureText } from './failure'
+import type { Invitations } from './invitations'
+import type { Log, LogEntry } from './log'
+import type { Session } from './session'
+
+type Payload = Record<string, unknown>
+
+/** Registers what the web application can ask for. Each command answers when its work is done, in any order. */
+export const registerCommands = (
+  channel: Channel,
+  {
+    log,
+    entries,
+    session,
+    invitations,
+  }: { log: Log; entries: () => LogEntry[]; session: Session; invitations: Invitations },
+): void => {
+  /** Answers with the outcome of the work, and with the request id that the command came with. */
+  const answering =
+    (reply: string, work: (payload: Payload | undefined) => object | Promise<object>) =>
+    async (...values: unknown[]) => {
+      const payload = values[0] as Payload | undefined
+      const requestId = payload?.requestId === undefined ? {} : { requestId: payload.requestId }
+      try {
+        channel.send(reply, { ...(await work(payload)), ...requestId })
+      } catch (error) {
+        channel.send(reply, { ok: false, error: failureText(error), ...requestId })
+      }
+    }
+
+  channel.on('start', async (...values) => {
+    const payload = startPayload(values)
+    log('info', `channel start received with data=${JSON.stringify(payload)}`)
+    channel.send('start-result', { ...(await session.start(payload ?? {})) })
+  })
+  channel.on('stop', async payload => {
+    channel.send('stop-result', await session.stop(Boolean((payload as Payload | undefined)?.logout)))
+  })
+  channel.on('sendText', answering('send-result', invitations.sendText))
+  channel.on('sendImage', answering('send-result', invitations.sendImage))
+  channel.on('setImage', answering('setImage-result', invitations.setImage))
+  channel.on('clearImage', invitations.clearImage)
+  channel.on('checkOnWA', answering('check-result', invitations.checkOnWA))
+  channel.on('status', () => {
+    channel.send('status-result', { status: session.status, phoneNumber: session.phoneNumber ?? null })
+  })
+  channel.on('getRecentLogs', () => channel.send('recent-logs', { logs: entries() }))
+}
+
+/** The shell may deliver "start" with its payload bare or wrapped in a list. */
+const startPayload = (values: unknown[]): Payload | undefined => {
+  const payload = values.length === 1 ? values[0] : values
+  return (Array.isArray(payload) && payload.length === 1 ? payload[0] : payload) as Payload | undefined
+}

@@ -1,0 +1,119 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { failureText } from './failure'
+import type { Log } from './log'
+
+const CREDS_FILE = 'creds.json'
+
+/** What the saved credentials say of themselves; the rest is the engine's business. */
+export interface SavedCredentials {
+  registered: boolean
+  me: boolean
+}
+
+export interface CredentialsFolder {
+  readonly path: string
+  /** Names of the files, none when there is no folder. */
+  files(): string[]
+  /** Nothing when there is no "creds.json"; fails when it can't be read or parsed. */
+  readSaved(): SavedCredentials | undefined
+  /** Whether a session can resume. A passing read error is a failure, not a "no": the next step would wipe a pairing. */
+  canResume(): boolean
+  /** Empties the folder, and the older place with it, or the next start would bring the account back. */
+  wipe(): Promise<void>
+}
+
+/**
+ * Chooses the folder that holds the pairing. Two levels up lies the app's private storage, which survives updates;
+ * the runtime's own folder, where older versions kept it, is replaced by each of them.
+ */
+export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder => {
+  const persistent = resolve(runtimeFolder, '..', '..', 'wa-auth')
+  const legacy = resolve(runtimeFolder, 'wa-auth')
+  let path = persistent
+  try {
+    mkdirSync(persistent, { recursive: true })
+    copyMissingFiles(legacy, persistent)
+  } catch {
+    path = legacy
+    try {
+      mkdirSync(legacy, { recursive: true })
+    } catch {
+      // The session start tries again and reports its failure.
+    }
+  }
+
+  const readSaved = (): SavedCredentials | undefined => {
+    let text: string
+    try {
+      text = readFileSync(join(path, CREDS_FILE), 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+      throw error
+    }
+    const creds = JSON.parse(text)
+    return { registered: creds?.registered === true, me: Boolean(creds?.me) }
+  }
+
+  return {
+    path,
+    files: () => (existsSync(path) ? readdirSync(path) : []),
+    readSaved,
+    canResume() {
+      try {
+        const saved = readSaved()
+        return saved !== undefined && (saved.registered || saved.me)
+      } catch (error) {
+        if (error instanceof SyntaxError) return false
+        throw error
+      }
+    },
+    async wipe() {
+      // The credentials go first: should the process die half-way, what is left can't log in.
+      for (const place of [legacy, path]) {
+        await rm(join(place, CREDS_FILE), { force: true })
+        await rm(place, { recursive: true, force: true })
+      }
+      await mkdir(path, { recursive: true })
+    },
+  }
+}
+
+/**
+ * Brings over what an older version left. "creds.json" comes last and marks the copy as complete: once it is there,
+ * the old files stay out, or keys that have been used up since would come back.
+ */
+const copyMissingFiles = (from: string, to: string): void => {
+  try {
+    const present = new Set(readdirSync(to))
+    if (present.has(CREDS_FILE) || !existsSync(from)) return
+    const names = readdirSync(from, { withFileTypes: true })
+      .filter(entry => entry.isFile() && !present.has(entry.name) && entry.name !== CREDS_FILE)
+      .map(entry => entry.name)
+    for (const name of [...names, CREDS_FILE]) {
+      const beside = join(to, 'copy.tmp')
+      copyFileSync(join(from, name), beside)
+      renameSync(beside, join(to, name))
+    }
+  } catch {
+    // What has been copied stays, and the next start goes on from there.
+  }
+}
+
+/** Tells in the log what the folder holds, for whoever has to find out why a session did not resume. */
+export const logCredentialsFolder = (folder: CredentialsFolder, log: Log): void => {
+  try {
+    const files = folder.files()
+    log('info', `AUTH_DIR files: ${JSON.stringify(files)}`)
+    if (!files.includes(CREDS_FILE)) return
+    try {
+      const saved = folder.readSaved()
+      log('info', `creds.registered=${saved?.registered ?? false} me=${saved?.me ?? false}`)
+    } catch (error) {
+      log('warn', `failed reading creds.json: ${failureText(error)}`)
+    }
+  } catch (error) {
+    log('warn', `AUTH_DIR diagnostic failed: ${failureText(error)}`)
+  }
+}

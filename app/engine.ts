@@ -1,0 +1,23 @@
+/** All that is heavy, in one module: the runtime brings it up at the first session start, not at boot. */
+import pino from 'pino'
+import { toDataURL } from 'qrcode'
+
+export {
+  Browsers,
+  DisconnectReason,
+  delay,
+  fetchLatestZodadezVersion,
+  generateMessageIDV2,
+  makeWASocket,
+  statusCodeOf,
+  USER_SERVER_JID,
+  useMultiFileAuthState,
+} from '../lib'
+
+/** Standard output may be the shell's channel, so the engine's log goes to standard error. */
+export const makeEngineLogger = () => pino({ level: 'warn' }, pino.destination({ dest: 2, sync: true }))
+
+/** A PNG data URL, 320 pixels wide. The renderer rounds the width down, hence the fraction above it. */
+export const renderQR = (text: string): Promise<string> => toDataURL(text, { width: 320.01, margin: 1 })
+
+export type Engine = typeof import('./engine')

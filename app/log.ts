@@ -1,0 +1,31 @@
+import type { Channel } from './channel'
+
+const MAX_LOG_BUFFER = 200
+
+export interface LogEntry {
+  level: 'info' | 'warn' | 'error'
+  msg: string
+  extra?: string
+  ts: string
+}
+
+export type Log = (level: LogEntry['level'], msg: unknown, extra?: unknown) => void
+
+/** The runtime's own log: the newest entries stay in a ring, and each is also sent to the web application. */
+export const makeLog = (channel: Channel): { log: Log; entries: () => LogEntry[] } => {
+  const ring: LogEntry[] = []
+
+  const log: Log = (level, msg, extra) => {
+    const entry: LogEntry = { level, msg: String(msg), ts: new Date().toISOString() }
+    if (extra) entry.extra = String(extra)
+    ring.push(entry)
+    if (ring.length > MAX_LOG_BUFFER) ring.shift()
+    try {
+      channel.send('log', { ...entry })
+    } catch {
+      // The entry stays in the ring, where the web application can still read it.
+    }
+  }
+
+  return { log, entries: () => [...ring] }
+}

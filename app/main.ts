@@ -1,0 +1,45 @@
+import type { Channel } from './channel'
+import { registerCommands } from './commands'
+import { logCredentialsFolder, openCredentialsFolder } from './credentials-folder'
+import { failureText } from './failure'
+import { ensureTextDecoder, ensureWebCrypto, installCrashGuards, setupWritableTmpDir } from './host'
+import { makeInvitations } from './invitations'
+import { makeLog } from './log'
+import { makeSession } from './session'
+
+/** Starts the background runtime. `folder` is where its built file lies; the pairing is kept two levels above it. */
+export const startRuntime = (channel: Channel, folder: string): void => {
+  installCrashGuards(channel)
+  setupWritableTmpDir(folder)
+  ensureWebCrypto()
+  ensureTextDecoder()
+
+  const { log, entries } = makeLog(channel)
+  const credentials = openCredentialsFolder(folder)
+  const loadEngine = () => import('./engine')
+  const session = makeSession({ channel, log, folder: credentials, loadEngine })
+  const invitations = makeInvitations({ log, session, loadEngine })
+
+  registerCommands(channel, { log, entries, session, invitations })
+  channel.send('boot', { ready: true })
+  log('info', `Ondrevo Zodadez runtime booted, AUTH_DIR=${credentials.path}`)
+  logCredentialsFolder(credentials, log)
+  autoConnectIfRegistered()
+
+  /** A paired account comes back by itself; everyone else waits for the web application to ask. */
+  function autoConnectIfRegistered(): void {
+    try {
+      const saved = credentials.readSaved()
+      if (!saved) {
+        log('info', 'no saved creds — waiting for explicit pair request')
+      } else if (saved.registered || saved.me) {
+        log('info', `saved creds found (registered=${saved.registered}, me=${saved.me}) — auto-connecting...`)
+        session.start({ skipWipe: true }).catch(error => log('error', `auto-connect failed: ${failureText(error)}`))
+      } else {
+        log('info', 'creds present but empty — waiting for explicit pair')
+      }
+    } catch (error) {
+      log('warn', `auto-connect check failed: ${failureText(error)}`)
+    }
+  }
+}

@@ -1,0 +1,290 @@
+import type { SocketConfig } from '../lib'
+import type { Channel } from './channel'
+import type { CredentialsFolder } from './credentials-folder'
+import type { Engine } from './engine'
+import { failureText, stackOf } from './failure'
+import type { Log } from './log'
+import { makeWriteGate } from './write-gate'
+
+const PAIRING_CODE_DELAY_MS = 7000
+const RESTART_DELAY_MS = 1000
+const RECONNECT_DELAY_MS = 4000
+
+export type Status = 'disconnected' | 'connecting' | 'qr' | 'pairing-code' | 'connected' | 'logged-out'
+export type Socket = ReturnType<Engine['makeWASocket']>
+
+export interface StartOptions {
+  phoneNumber?: unknown
+  skipWipe?: unknown
+}
+
+export interface StartResult {
+  status: Status | 'failed'
+  phoneNumber?: string
+  error?: string
+}
+
+export interface SessionTools {
+  channel: Channel
+  log: Log
+  folder: CredentialsFolder
+  loadEngine: () => Promise<Engine>
+  /** Finds a sent message again when a device could not read it. */
+  getMessage?: SocketConfig['getMessage']
+}
+
+/** One socket that the runtime holds. Once it is let go of, nothing that it still reports counts. */
+interface Held {
+  socket: Socket
+  pairsByCode: boolean
+  codeTimer?: NodeJS.Timeout
+  /** The newest QR text, gone once the socket has closed. */
+  qr?: string
+}
+
+/** Drives the runtime's one session: start, pairing, reconnects and stop. */
+export const makeSession = ({ channel, log, folder, loadEngine, getMessage }: SessionTools) => {
+  let status: Status = 'disconnected'
+  let phoneNumber: string | undefined
+  let held: Held | undefined
+  let pendingStart: NodeJS.Timeout | undefined
+  /** Counts starts and stops; whoever waited compares, and the latest governs. */
+  let turn = 0
+  /** Work on the folder, and the ends that must come before it, one at a time. */
+  let folderWork: Promise<unknown> = Promise.resolve()
+  const gate = makeWriteGate()
+
+  const update = (state: Status | 'failed', fields: Record<string, unknown> = {}) =>
+    channel.send('connection-update', { state, ...fields })
+
+  const onceFolderIsFree = <T>(work: () => Promise<T>): Promise<T> => {
+    const done = folderWork.then(work)
+    folderWork = done.catch(() => undefined)
+    return done
+  }
+
+  /** Ceases to hold the socket, so that its close is nobody's business, and gives it to whoever ends it. */
+  const letGo = (): Socket | undefined => {
+    const socket = held?.socket
+    clearTimeout(held?.codeTimer)
+    held = undefined
+    return socket
+  }
+
+  const endQuietly = async (socket: Socket, reason: string) => {
+    try {
+      await socket.end(new Error(reason))
+    } catch {
+      // It is let go of either way.
+    }
+  }
+
+  const wipe = async () => {
+    await gate.close()
+    await folder.wipe()
+  }
+
+  const scheduleStart = (delay: number, failureLabel: string, unless = () => false) => {
+    pendingStart = setTimeout(() => {
+      if (unless()) return
+      start({ skipWipe: true }).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
+    }, delay)
+  }
+
+  const start = async (options: StartOptions = {}): Promise<StartResult> => {
+    log('info', `starting Zodadez session, opts=${JSON.stringify(options)}`)
+    if (held && status === 'connected') return { status, phoneNumber }
+
+    const own = ++turn
+    const superseded = () => own !== turn
+    const old = letGo()
+    if (old) onceFolderIsFree(() => endQuietly(old, 'restart'))
+    clearTimeout(pendingStart)
+    status = 'connecting'
+    update('connecting')
+
+    try {
+      const engine = await loadEngine()
+      const digits = String(options.phoneNumber ?? '').replace(/[^0-9]/g, '')
+      const auth = await onceFolderIsFree(async () => {
+        if (superseded()) return undefined
+        await prepareFolder(digits !== '', Boolean(options.skipWipe))
+        return gate.guard(await engine.useMultiFileAuthState(folder.path))
+      })
+      const { version } = await engine.fetchLatestZodadezVersion()
+      if (!auth || superseded()) return { status }
+
+      const { creds } = auth.state
+      const pairsByCode = digits !== '' && !creds.registered && !creds.account
+      const socket = engine.makeWASocket({
+        auth: auth.state,
+        version,
+        logger: engine.makeEngineLogger(),
+        printQRInTerminal: false,
+        browser: engine.Browsers.ubuntu('Ondrevo RIZA'),
+        markOnlineOnConnect: false,
+        syncFullHistory: false,
+        mobile: false,
+        ...(getMessage && { getMessage }),
+      })
+      const session: Held = { socket, pairsByCode }
+      held = session
+      if (pairsByCode) {
+        log('info', `pairing code mode for phone: ${digits}`)
+        session.codeTimer = setTimeout(() => requestPairingCode(session, digits), PAIRING_CODE_DELAY_MS)
+      }
+      socket.ev.on('creds.update', auth.saveCreds)
+      socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
+      return { status }
+    } catch (error) {
+      log('error', `startSession failed: ${failureText(error)}`, stackOf(error))
+      return superseded() ? { status } : { status: 'failed', error: failureText(error) }
+    }
+  }
+
+  /** A new pairing begins with an empty folder; saved credentials stay unless a phone number asks for a new one. */
+  const prepareFolder = async (phoneMode: boolean, skipWipe: boolean) => {
+    const hasValidCreds = folder.canResume()
+    if (skipWipe) {
+      log('info', 'skipWipe=true (auto-restart after pairing), preserving creds')
+      return
+    }
+    if (hasValidCreds && !phoneMode) return
+    try {
+      await wipe()
+      log('info', `wiped AUTH_DIR for fresh session (hasValidCreds=${hasValidCreds}, phoneMode=${phoneMode})`)
+    } catch (error) {
+      log('warn', `failed to wipe AUTH_DIR: ${failureText(error)}`)
+    }
+  }
+
+  const requestPairingCode = async (session: Held, digits: string) => {
+    const { creds } = session.socket.authState
+    if (held !== session || creds.registered || creds.account) {
+      log('warn', 'cant request code - sock missing or already registered')
+      return
+    }
+    log('info', 'requesting pairing code now...')
+    try {
+      const pairingCode = await session.socket.requestPairingCode(digits)
+      log('info', 'pairing code received')
+      if (held !== session) return
+      status = 'pairing-code'
+      update('pairing-code', { pairingCode, phoneNumber: digits })
+    } catch (error) {
+      log('error', `requestPairingCode failed: ${failureText(error)}`)
+      if (held === session) update('failed', { error: `בקשת קוד צימוד נכשלה: ${failureText(error)}` })
+    }
+  }
+
+  const onConnectionUpdate = async (
+    engine: Engine,
+    session: Held,
+    { qr, connection, lastDisconnect }: { qr?: string; connection?: string; lastDisconnect?: { error?: Error } },
+  ) => {
+    if (held !== session) return
+    if (qr && !session.pairsByCode) await showQR(engine, session, qr)
+    if (held !== session) return
+    if (connection === 'open') onOpen(session)
+    if (connection === 'close') onClose(engine, session, lastDisconnect?.error)
+  }
+
+  const showQR = async (engine: Engine, session: Held, qr: string) => {
+    session.qr = qr
+    try {
+      const qrDataUrl = await engine.renderQR(qr)
+      if (held !== session || session.qr !== qr) return
+      status = 'qr'
+      update('qr', { qrDataUrl })
+    } catch (error) {
+      log('error', `QR encode failed: ${failureText(error)}`)
+    }
+  }
+
+  const onOpen = (session: Held) => {
+    status = 'connected'
+    phoneNumber = (session.socket.user?.id ?? '').split(':')[0]?.split('@')[0] ?? ''
+    update('connected', { phoneNumber })
+    channel.send('ready', { phoneNumber })
+  }
+
+  const onClose = (engine: Engine, session: Held, error: Error | undefined) => {
+    session.qr = undefined
+    const code = engine.statusCodeOf(error)
+    const reason = error ? { error: error.message } : {}
+
+    if (code === engine.DisconnectReason.restartRequired) {
+      log('info', 'restart required (post-pairing handshake) - reconnecting with saved creds...')
+      update('connecting', { info: 'completing pairing' })
+      letGo()
+      scheduleStart(RESTART_DELAY_MS, 'restart-reconnect failed')
+      return
+    }
+    if (code === engine.DisconnectReason.loggedOut) {
+      status = 'logged-out'
+      update('logged-out', reason)
+      // The service can say so for a moment while a pairing completes; only an asked-for logout deletes a pairing.
+      log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
+      return
+    }
+    status = 'disconnected'
+    update('disconnected', reason)
+    if (!canResumeLater()) return
+    log('info', `transient disconnect (code=${code}), auto-reconnecting in 4s...`)
+    letGo()
+    scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed', () => status === 'connected')
+  }
+
+  /** A folder that can't be read just now is no reason to give up: the next start will tell. */
+  const canResumeLater = (): boolean => {
+    try {
+      return folder.canResume()
+    } catch {
+      return true
+    }
+  }
+
+  const stop = async (logout: boolean): Promise<{ ok: true }> => {
+    turn++
+    clearTimeout(pendingStart)
+    const socket = letGo()
+    status = 'disconnected'
+    const ended = socket && (logout ? logOut(socket) : endQuietly(socket, 'manual stop'))
+    await onceFolderIsFree(async () => {
+      await ended
+      if (!logout) return
+      try {
+        await wipe()
+        log('info', 'AUTH_DIR wiped (user requested logout)')
+      } catch (error) {
+        log('warn', `failed to wipe AUTH_DIR on logout: ${failureText(error)}`)
+      }
+    })
+    return { ok: true }
+  }
+
+  const logOut = async (socket: Socket) => {
+    try {
+      await socket.logout()
+    } catch {
+      await endQuietly(socket, 'manual stop')
+    }
+  }
+
+  return {
+    start,
+    stop,
+    get status() {
+      return status
+    },
+    get phoneNumber() {
+      return phoneNumber
+    },
+    /** The socket, while its session is open. */
+    get connected(): Socket | undefined {
+      return status === 'connected' ? held?.socket : undefined
+    },
+  }
+}
+
+export type Session = ReturnType<typeof makeSession>

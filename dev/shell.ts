@@ -1,0 +1,33 @@
+/**
+ * Stands in for the phone shell on a developer's machine: the channel is the terminal. A line in is a command, a line
+ * out is a reply or event, both in the form {"name":"sendText","payload":{…}}.
+ */
+import { createInterface } from 'node:readline'
+import type { Channel } from '../app/channel'
+
+type Listener = (...values: unknown[]) => void
+
+const listeners = new Map<string, Listener>()
+
+export const channel: Channel = {
+  on(name, listener) {
+    listeners.set(name, listener)
+  },
+  send(name, payload) {
+    process.stdout.write(`${JSON.stringify({ name, payload })}\n`)
+  },
+}
+
+createInterface({ input: process.stdin })
+  .on('line', line => {
+    if (!line.trim()) return
+    try {
+      const { name, payload } = JSON.parse(line)
+      const listener = listeners.get(name)
+      if (!listener) throw new Error(`no such command: ${name}`)
+      listener(...(payload === undefined ? [] : [payload]))
+    } catch (error) {
+      process.stderr.write(`${(error as Error).message}\n`)
+    }
+  })
+  .on('close', () => process.exit())
