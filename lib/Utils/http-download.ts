@@ -1,0 +1,75 @@
+import { Readable } from 'node:stream'
+import type { MediaRequestOptions } from '../Types/message-content'
+import { StatusError } from '../Types/status-error'
+
+/** A request that has moved no byte for this long has failed. */
+export const IDLE_LIMIT_MS = 60_000
+
+const MAX_REDIRECTS = 5
+
+/** Where a redirect leads. Nobody may lead a request off the encrypted web. */
+export function redirectTarget(location: string, from: URL, redirects: number): URL {
+  if (redirects >= MAX_REDIRECTS) throw new Error('Too many redirects')
+  const target = new URL(location, from)
+  if (target.protocol !== 'https:') throw new Error(`Refused a redirect to ${target.protocol}//${target.host}`)
+  return target
+}
+
+/** The response's head, and its body as a stream that ends with an error when the host falls silent. */
+export async function openDownload(
+  url: string | URL,
+  { headers, dispatcher, signal }: MediaRequestOptions = {},
+): Promise<{ status: number; stream: Readable }> {
+  const request = new AbortController()
+  const stop = () => request.abort(signal?.reason)
+  const silent = () => request.abort(new StatusError('Timed Out', { statusCode: 408, data: { url: String(url) } }))
+  let timer = setTimeout(silent, IDLE_LIMIT_MS)
+  const release = () => {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', stop)
+  }
+  signal?.addEventListener('abort', stop)
+
+  try {
+    signal?.throwIfAborted()
+    const response = await follow(new URL(url), { headers: new Headers(headers), dispatcher, signal: request.signal })
+    if (!response.ok) {
+      throw new StatusError(`Failed to fetch stream from ${url}`, { statusCode: response.status, data: { url } })
+    }
+    clearTimeout(timer)
+
+    // The limit is on the host: time that the reader takes between two pieces doesn't count
+    async function* pieces() {
+      const reader = response.body?.getReader()
+      while (reader) {
+        timer = setTimeout(silent, IDLE_LIMIT_MS)
+        const { done, value } = await reader.read().finally(() => clearTimeout(timer))
+        if (done) return
+        yield value
+      }
+    }
+    const stream = Readable.from(pieces(), { objectMode: false })
+    stream.once('close', () => {
+      release()
+      request.abort()
+    })
+    return { status: response.status, stream }
+  } catch (error) {
+    release()
+    request.abort()
+    throw error
+  }
+}
+
+async function follow(url: URL, init: RequestInit & { headers: Headers }, redirects = 0): Promise<Response> {
+  const response = await fetch(url, { ...init, redirect: 'manual' })
+  const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
+  if (!location) return response
+
+  await response.body?.cancel()
+  const target = redirectTarget(location, url, redirects)
+  if (target.origin !== url.origin) {
+    for (const secret of ['authorization', 'cookie']) init.headers.delete(secret)
+  }
+  return follow(target, init, redirects + 1)
+}
