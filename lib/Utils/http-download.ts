@@ -73,3 +73,15 @@ async function follow(url: URL, init: RequestInit & { headers: Headers }, redire
   }
   return follow(target, init, redirects + 1)
 }
+
+/** Reads a stream to its end, or to this length, whichever comes first. */
+export async function readUpTo(stream: Readable, length: number): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  let missing = length
+  for await (const piece of stream) {
+    pieces.push(piece.subarray(0, missing))
+    missing -= piece.length
+    if (missing <= 0) break
+  }
+  return Buffer.concat(pieces)
+}

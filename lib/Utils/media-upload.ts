@@ -1,0 +1,123 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { type Agent, request as httpsRequest } from 'node:https'
+import { pipeline } from 'node:stream/promises'
+import { MEDIA_PATH_MAP } from '../Defaults/media'
+import { settings } from '../Defaults/settings'
+import type { SocketConfig } from '../Types/config'
+import type { MediaConnInfo, MediaUploadFunction } from '../Types/message-content'
+import { StatusError } from '../Types/status-error'
+import { IDLE_LIMIT_MS, readUpTo, redirectTarget } from './http-download'
+
+/** What a media host says of a file that it has taken. */
+interface UploadReply {
+  url?: string
+  direct_path?: string
+  meta_hmac?: string
+  fbid?: number
+  ts?: number
+}
+
+/** The hash of a file as it stands in its address. */
+export const encodeBase64EncodedStringForUpload = (base64: string): string =>
+  Buffer.from(base64, 'base64').toString('base64url')
+
+/** Gives the upload of one socket: it tries the configured hosts, then the service's, until one has taken the file. */
+export function getWAUploadToServer(
+  {
+    customUploadHosts,
+    fetchAgent,
+    logger,
+    options,
+  }: Pick<SocketConfig, 'customUploadHosts' | 'fetchAgent' | 'logger' | 'options'>,
+  refreshMediaConn: (forceGet: boolean) => Promise<MediaConnInfo>,
+): MediaUploadFunction {
+  return async (filePath, { mediaType, fileEncSha256B64, timeoutMs }) => {
+    let connection = await refreshMediaConn(false)
+    const hosts = [...customUploadHosts, ...connection.hosts]
+    const token = encodeBase64EncodedStringForUpload(fileEncSha256B64)
+    const headers = new Headers(options.headers)
+    headers.set('content-type', 'application/octet-stream')
+    headers.set('origin', settings.origin)
+
+    for (const [index, { hostname }] of hosts.entries()) {
+      logger.debug(`uploading to "${hostname}"`)
+      let reply: UploadReply | undefined
+      try {
+        const url = new URL(`https://${hostname}${MEDIA_PATH_MAP[mediaType]}/${token}`)
+        url.search = `auth=${encodeURIComponent(connection.auth)}&token=${token}`
+        reply = await uploadMedia({ url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal })
+        if (reply?.url || reply?.direct_path) {
+          const { url: mediaUrl, direct_path: directPath, meta_hmac, fbid, ts } = reply
+          return { mediaUrl, directPath, meta_hmac, fbid, ts }
+        }
+        // The host may have refused the credential, so the next one is offered a new one
+        connection = await refreshMediaConn(true)
+        throw new Error(`upload failed, reason: ${JSON.stringify(reply)}`)
+      } catch (error) {
+        options.signal?.throwIfAborted()
+        const next = index < hosts.length - 1 ? ', retrying...' : ''
+        logger.warn({ trace: (error as Error).stack, uploadResult: reply }, `Error in uploading to ${hostname} ${next}`)
+      }
+    }
+    throw new StatusError('Media upload failed on all hosts')
+  }
+}
+
+interface Upload {
+  url: URL
+  filePath: string
+  headers: Headers
+  /** How long the upload may stand still. */
+  timeoutMs?: number
+  agent?: Agent
+  signal?: AbortSignal
+}
+
+const MAX_REPLY_LENGTH = 1024 * 1024
+
+/**
+ * Streams a file to a host and gives its reply, or nothing when that is no JSON.
+ * The platform's `fetch` would hold the whole file in memory before it sends the first byte.
+ */
+export async function uploadMedia(upload: Upload, redirects = 0): Promise<UploadReply | undefined> {
+  const response = await post(upload)
+  const { statusCode = 0, headers } = response
+  if (statusCode >= 300 && statusCode < 400 && headers.location) {
+    response.destroy()
+    return uploadMedia({ ...upload, url: redirectTarget(headers.location, upload.url, redirects) }, redirects + 1)
+  }
+  const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+async function post({ url, filePath, headers, timeoutMs, agent, signal }: Upload): Promise<IncomingMessage> {
+  const { size } = await stat(filePath)
+  const request = httpsRequest(url, {
+    method: 'POST',
+    headers: { ...Object.fromEntries(headers), 'content-length': size },
+    timeout: timeoutMs || IDLE_LIMIT_MS,
+    agent,
+    signal,
+  })
+  request.once('timeout', () => request.destroy(new Error('Upload timeout')))
+  try {
+    return await new Promise((resolve, reject) => {
+      request.once('response', resolve)
+      // Two ends to watch: the pipeline fails while the file is on its way, the request also after that
+      request.on('error', reject)
+      pipeline(createReadStream(filePath), request).catch(reject)
+    })
+  } catch (error) {
+    // The host may have closed an idle connection just as it was taken up again. That says nothing about the host
+    if (request.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET') {
+      return post({ url, filePath, headers, timeoutMs, agent, signal })
+    }
+    throw error
+  }
+}
