@@ -10,7 +10,15 @@ export * from './generics'
 export * from './identifiers'
 export * from './identity-change-handler'
 export * from './key-store'
+export {
+  extractUrlFromText,
+  generateForwardMessageContent,
+  generateLinkPreviewIfRequired,
+  prepareDisappearingMessageSettingContent,
+} from './message-kinds'
 export * from './message-plaintext'
+export * from './message-records'
+export * from './messages'
 export * from './noise-handler'
 export * from './numbers'
 export * from './pairing-code'

@@ -1,5 +1,5 @@
 import type { proto } from '../../ZIZidur'
-import type { WAMessage } from '../Types/message'
+import type { WAMessage, WAMessageKey } from '../Types/message'
 import { getKeyAuthor } from './generics'
 
 /** What the event buffer and the message layers both ask of a message. Imports no layer, so that all of them can. */
@@ -41,6 +41,27 @@ export function getContentType(content: Content): keyof proto.Message | undefine
   )
 }
 
+/** The content with whatever stands around it taken away: wrappers, and buttons that a business put under it. */
+export function extractMessageContent(content: Content): proto.Message | undefined {
+  const inner = normalizeMessageContent(content)
+  const { buttonsMessage, templateMessage } = inner ?? {}
+  const hydrated = templateMessage?.hydratedFourRowTemplate ?? templateMessage?.hydratedTemplate
+  if (buttonsMessage) return withoutButtons(buttonsMessage, buttonsMessage.contentText)
+  if (hydrated) return withoutButtons(hydrated, hydrated.hydratedContentText)
+  if (templateMessage?.fourRowTemplate) return withoutButtons(templateMessage.fourRowTemplate, '')
+  return inner
+}
+
+const HEADERS = ['imageMessage', 'documentMessage', 'videoMessage', 'locationMessage'] as const
+
+function withoutButtons(
+  record: Pick<proto.Message, (typeof HEADERS)[number]>,
+  text: string | null | undefined,
+): proto.Message {
+  const header = HEADERS.find(kind => record[kind])
+  return header ? { [header]: record[header] } : { conversation: text }
+}
+
 /** Does the message count as something said in the chat? */
 export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean {
   const content = normalizeMessageContent(message)
@@ -51,11 +72,36 @@ export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean 
 export const shouldIncrementChatUnread = ({ key, messageStubType }: Pick<WAMessage, 'key' | 'messageStubType'>) =>
   !key.fromMe && !messageStubType
 
+/** The entries that others than the author of this key have made. */
+function byOthers<T>(
+  entries: T[] | null | undefined,
+  key: WAMessageKey | null | undefined,
+  keyOf: (entry: T) => WAMessageKey | null | undefined,
+): T[] {
+  const author = getKeyAuthor(key)
+  return (entries ?? []).filter(entry => getKeyAuthor(keyOf(entry)) !== author)
+}
+
 /** Keeps one reaction an author, the newest last. A withdrawn one stays as an entry with empty text. */
 export function updateMessageWithReaction(record: Pick<WAMessage, 'reactions'>, reaction: proto.Reaction): void {
-  const author = getKeyAuthor(reaction.key)
-  const others = (record.reactions ?? []).filter(({ key }) => getKeyAuthor(key) !== author)
+  const others = byOthers(record.reactions, reaction.key, ({ key }) => key)
   record.reactions = [...others, Object.assign(reaction, { text: reaction.text || '' })]
+}
+
+/** Keeps one vote an author, the newest last. A vote for nothing withdraws the earlier one. */
+export function updateMessageWithPollUpdate(record: Pick<WAMessage, 'pollUpdates'>, update: proto.PollUpdate): void {
+  const others = byOthers(record.pollUpdates, update.pollUpdateMessageKey, entry => entry.pollUpdateMessageKey)
+  record.pollUpdates = update.vote?.selectedOptions?.length ? [...others, update] : others
+}
+
+/** Keeps one answer an author, the newest last. */
+export function updateMessageWithEventResponse(
+  record: Pick<WAMessage, 'eventResponses'>,
+  response: proto.EventResponse,
+): void {
+  const { eventResponseMessageKey } = response
+  const others = byOthers(record.eventResponses, eventResponseMessageKey, entry => entry.eventResponseMessageKey)
+  record.eventResponses = [...others, response]
 }
 
 /** Keeps one receipt a user, which gains what later ones add. */
