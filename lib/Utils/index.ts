@@ -19,6 +19,7 @@ export {
 export * from './message-plaintext'
 export * from './message-records'
 export * from './messages'
+export * from './message-retry-manager'
 export * from './noise-handler'
 export * from './numbers'
 export * from './pairing-code'
