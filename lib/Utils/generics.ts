@@ -20,3 +20,10 @@ export function trimUndefined<T extends object>(record: T): T {
 
 export const isStringNullOrEmpty = (value: unknown): value is null | undefined | '' =>
   value === null || value === undefined || value === ''
+
+/** Does the value have such a member, and does the member hold anything? */
+export const hasNonNullishProperty = <Name extends PropertyKey>(
+  value: unknown,
+  name: Name,
+): value is Record<Name, NonNullable<unknown>> =>
+  typeof value === 'object' && value !== null && (value as Record<Name, unknown>)[name] != null

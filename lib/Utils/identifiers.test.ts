@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { generateMdTagPrefix, generateMessageID, generateMessageIDV2, generateParticipantHashV2 } from './identifiers'
+import {
+  generateMdTagPrefix,
+  generateMessageID,
+  generateMessageIDV2,
+  generateParticipantHashV2,
+  getDevice,
+} from './identifiers'
 
 test('ids have their form and do not repeat', () => {
   const longestUser = `${'9'.repeat(60)}:3@s.whatsapp.net`
@@ -21,4 +27,9 @@ test('the participant hash does not depend on the order', () => {
   // First characters of the base64 form of SHA-256("a@lidb@lid")
   expect(hash).toBe('2:6vIWyh')
   expect(generateParticipantHashV2(['a@lid', 'b@lid'])).toBe(hash)
+})
+
+test('an id tells where a message was written', () => {
+  const ids = [generateMessageIDV2(), `3A${'0'.repeat(18)}`, 'A'.repeat(32), '3F0', 'A'.repeat(22)]
+  expect(ids.map(getDevice)).toEqual(['web', 'ios', 'android', 'desktop', 'unknown'])
 })

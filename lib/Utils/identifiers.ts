@@ -28,3 +28,14 @@ export function generateParticipantHashV2(participants: string[]): string {
   const digest = createHash('sha256').update(participants.sort().join('')).digest('base64')
   return `2:${digest.slice(0, 6)}`
 }
+
+/** Every platform makes its message ids in a form of its own. The first that fits counts. */
+const ID_FORMS = [
+  [/^3A.{18}$/, 'ios'],
+  [/^3E.{20}$/, 'web'],
+  [/^(.{21}|.{32})$/, 'android'],
+  [/^3F|^.{18}$/, 'desktop'],
+] as const
+
+/** Guesses where a message was written. */
+export const getDevice = (messageId: string) => ID_FORMS.find(([form]) => form.test(messageId))?.[1] ?? 'unknown'

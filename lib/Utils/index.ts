@@ -10,6 +10,7 @@ export * from './generics'
 export * from './identifiers'
 export * from './identity-change-handler'
 export * from './key-store'
+export * from './message-download'
 export {
   extractUrlFromText,
   generateForwardMessageContent,
@@ -18,13 +19,14 @@ export {
 } from './message-kinds'
 export * from './message-plaintext'
 export * from './message-records'
-export * from './messages'
 export * from './message-retry-manager'
+export * from './messages'
 export * from './noise-handler'
 export * from './numbers'
 export * from './pairing-code'
 export * from './signal'
 export * from './stanza-status'
+export * from './tallies'
 export * from './timing'
 export * from './use-multi-file-auth-state'
 export * from './validate-connection'

@@ -12,6 +12,7 @@ import type {
 } from '../Types/message-content'
 import { isStatusError, StatusError } from '../Types/status-error'
 import { toArgb } from './colors'
+import { hasNonNullishProperty } from './generics'
 import { readUpTo } from './http-download'
 import { getHttpStream } from './media-source'
 import { contextOwner } from './message-context'
@@ -94,8 +95,7 @@ export async function makeMessage(
   options: MessageFromContentOptions,
 ): Promise<proto.Message> {
   for (const [kind, make] of Object.entries(makers)) {
-    const value = content[kind as keyof AnyMessageContent]
-    if (value != null) return make(value as never, content, options)
+    if (hasNonNullishProperty(content, kind)) return make(content[kind] as never, content, options)
   }
   throw refuse('Invalid media type')
 }

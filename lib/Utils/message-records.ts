@@ -111,3 +111,22 @@ export function updateMessageWithReceipt(record: Pick<WAMessage, 'userReceipt'>,
   if (held) Object.assign(held, receipt)
   else record.userReceipt.push(receipt)
 }
+
+export interface MessageKeyGroup {
+  jid: string
+  participant: string | undefined
+  messageIds: string[]
+}
+
+/** Groups what others wrote by chat and sender, since one receipt can name many messages of one sender. */
+export function aggregateMessageKeysNotFromMe(keys: WAMessageKey[]): MessageKeyGroup[] {
+  const groups = new Map<string, MessageKeyGroup>()
+  for (const { fromMe, remoteJid, participant, id } of keys) {
+    if (fromMe || !remoteJid || !id) continue
+    const name = `${remoteJid}:${participant || ''}`
+    const group = groups.get(name) ?? { jid: remoteJid, participant: participant || undefined, messageIds: [] }
+    group.messageIds.push(id)
+    groups.set(name, group)
+  }
+  return [...groups.values()]
+}
