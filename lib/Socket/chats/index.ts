@@ -1,7 +1,144 @@
+import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
+import type { ConnectionUpdate } from '../../Types/connection'
+import type { LIDMapping } from '../../Types/events'
+import { makeMutex } from '../../Utils/make-mutex'
+import { makeTimedCache } from '../../Utils/timed-cache'
+import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
+import { extendLayer } from '../layer'
+import { membersOf } from '../members'
+import { resyncAppState } from './app-state'
+import { fetchBlocklist, updateBlockStatus } from './blocklist'
+import { createCallLink } from './call-link'
+import { cleanDirtyBits, onDirty } from './dirty-bits'
+import { awaitInitialSync, newInitialSync, resumeBlockedCollections, stopInitialSync } from './initial-sync'
+import { fetchDisappearingDuration, fetchStatus, getBotListV2, getBusinessProfile } from './lookups'
+import { onPresence, presenceSubscribe, sendPresenceUpdate } from './presence'
+import {
+  fetchPrivacySettings,
+  updateCallPrivacy,
+  updateDefaultDisappearingMode,
+  updateGroupsAddPrivacy,
+  updateLastSeenPrivacy,
+  updateMessagesPrivacy,
+  updateOnlinePrivacy,
+  updateProfilePicturePrivacy,
+  updateReadReceiptsPrivacy,
+  updateStatusPrivacy,
+} from './privacy'
+import { profilePictureUrl, removeProfilePicture, updateProfileStatus } from './profile'
+import { defaultServerProps, fetchProps } from './server-props'
+import type { ChatsState, ProcessMessage } from './state'
+import { upsertMessage } from './upsert-message'
 
 export type ChatsSocket = ReturnType<typeof makeChatsSocket>
 
 /** Chats, contacts, presence, privacy and app-state sync. */
-export const makeChatsSocket = (config: SocketConfig) => makeSocket(config)
+export function makeChatsSocket(config: SocketConfig) {
+  const core = makeSocket(config)
+  const { placeholderResendCache = makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.MSG_RETRY }) } = config
+  const chats: ChatsState = {
+    core,
+    config,
+    serverProps: defaultServerProps(),
+    placeholderResendCache,
+    initialSync: newInitialSync(),
+    blockedCollections: new Set(),
+    privacySettings: undefined,
+    resyncAppState: core.ev.createBufferedFunction((...args) => resyncAppState(chats, ...args)),
+    processMessage: async () => {},
+  }
+  listen(chats)
+
+  const own = membersOf(chats)
+  const ask = membersOf(core)
+  return extendLayer(core, {
+    serverProps: chats.serverProps,
+    placeholderResendCache,
+    /** One message, receipt, notification or outgoing app-state patch at a time. */
+    messageMutex: makeMutex(),
+    receiptMutex: makeMutex(),
+    notificationMutex: makeMutex(),
+    appStatePatchMutex: makeMutex(),
+
+    upsertMessage: core.ev.createBufferedFunction(own(upsertMessage)),
+    /** Hands in what every upserted message goes through. Until then the app hears of messages and no more happens. */
+    processMessagesWith(processMessage: ProcessMessage): void {
+      chats.processMessage = processMessage
+    },
+    resyncAppState: chats.resyncAppState,
+
+    sendPresenceUpdate: own(sendPresenceUpdate),
+    presenceSubscribe: ask(presenceSubscribe),
+
+    fetchPrivacySettings: own(fetchPrivacySettings),
+    updateMessagesPrivacy: ask(updateMessagesPrivacy),
+    updateCallPrivacy: ask(updateCallPrivacy),
+    updateLastSeenPrivacy: ask(updateLastSeenPrivacy),
+    updateOnlinePrivacy: ask(updateOnlinePrivacy),
+    updateProfilePicturePrivacy: ask(updateProfilePicturePrivacy),
+    updateStatusPrivacy: ask(updateStatusPrivacy),
+    updateReadReceiptsPrivacy: ask(updateReadReceiptsPrivacy),
+    updateGroupsAddPrivacy: ask(updateGroupsAddPrivacy),
+    updateDefaultDisappearingMode: ask(updateDefaultDisappearingMode),
+
+    fetchBlocklist: ask(fetchBlocklist),
+    updateBlockStatus: ask(updateBlockStatus),
+
+    profilePictureUrl: own(profilePictureUrl),
+    removeProfilePicture: ask(removeProfilePicture),
+    updateProfileStatus: ask(updateProfileStatus),
+
+    fetchStatus: ask(fetchStatus),
+    fetchDisappearingDuration: ask(fetchDisappearingDuration),
+    getBusinessProfile: ask(getBusinessProfile),
+    getBotListV2: ask(getBotListV2),
+    createCallLink: ask(createCallLink),
+    cleanDirtyBits: own(cleanDirtyBits),
+  })
+}
+
+/** What the service and the innermost layer say, and who hears it. */
+function listen(chats: ChatsState): void {
+  const { core, config } = chats
+  core.ws.on('CB:presence', (node: BinaryNode) => onPresence(chats, node))
+  core.ws.on('CB:chatstate', (node: BinaryNode) => onPresence(chats, node))
+  core.ws.on('CB:ib,,dirty', (node: BinaryNode) => onDirty(chats, node))
+
+  core.ev.on('connection.update', update => onConnectionUpdate(chats, update))
+  core.ev.on('creds.update', update => resumeBlockedCollections(chats, update))
+  core.ev.on('lid-mapping.update', mapping => storeMapping(chats, mapping))
+  core.registerSocketEndHandler(() => {
+    stopInitialSync(chats)
+    chats.blockedCollections.clear()
+    chats.privacySettings = undefined
+    if (!config.placeholderResendCache) chats.placeholderResendCache.flushAll()
+  })
+}
+
+function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>): void {
+  const { core, config } = chats
+  if (update.connection === 'open') {
+    if (config.fireInitQueries) {
+      executeInitQueries(chats).catch(error => core.onUnexpectedError(error, 'init queries'))
+    }
+    sendPresenceUpdate(chats, config.markOnlineOnConnect ? 'available' : 'unavailable').catch(error =>
+      core.onUnexpectedError(error, 'presence update requests'),
+    )
+  }
+  if (update.receivedPendingNotifications) awaitInitialSync(chats)
+}
+
+/** What the layers want to know before they need it. */
+async function executeInitQueries(chats: ChatsState): Promise<void> {
+  await Promise.all([fetchProps(chats), fetchBlocklist(chats.core), fetchPrivacySettings(chats)])
+}
+
+async function storeMapping({ core, config }: ChatsState, { lid, pn }: LIDMapping): Promise<void> {
+  try {
+    await core.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
+  } catch (error) {
+    config.logger.warn({ lid, pn, error }, 'Failed to store LID-PN mapping')
+  }
+}

@@ -1,0 +1,52 @@
+import { StatusError } from '../../Types/status-error'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import {
+  isHostedLidUser,
+  isHostedPnUser,
+  isLidUser,
+  isPnUser,
+  jidNormalizedUser,
+  USER_SERVER_JID,
+} from '../../WABinary/jid-utils'
+import type { CoreSocket } from '../core'
+import { type Querying, queryAnswered } from '../query-answered'
+
+export async function fetchBlocklist({ query }: Querying): Promise<string[]> {
+  const answer = await query({ tag: 'iq', attrs: { xmlns: 'blocklist', to: USER_SERVER_JID, type: 'get' } })
+  const items = getBinaryNodeChildren(getBinaryNodeChild(answer, 'list'), 'item')
+  return items.flatMap(({ attrs: { jid } }) => jid ?? [])
+}
+
+/** The service keeps the list by LID. To block someone it wants the phone number too. */
+export async function updateBlockStatus(
+  core: Pick<CoreSocket, 'query' | 'signalRepository'>,
+  jid: string,
+  action: 'block' | 'unblock',
+): Promise<void> {
+  const lid = await lidOf(core, jid)
+  const pn = action === 'block' ? await pnOf(core, jid) : undefined
+  await queryAnswered(core, {
+    tag: 'iq',
+    attrs: { xmlns: 'blocklist', to: USER_SERVER_JID, type: 'set' },
+    content: [{ tag: 'item', attrs: { action, jid: lid, pn_jid: pn } }],
+  })
+}
+
+async function lidOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
+  const user = jidNormalizedUser(jid)
+  if (isLidUser(user) || isHostedLidUser(user)) return user
+  if (!isPnUser(user) && !isHostedPnUser(user)) throw badJid(`Invalid jid: ${jid}`)
+  const lid = await signalRepository.lidMapping.getLIDForPN(user)
+  if (!lid) throw badJid(`Unable to resolve LID for PN JID: ${jid}`)
+  return lid
+}
+
+async function pnOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
+  const user = jidNormalizedUser(jid)
+  if (isPnUser(user) || isHostedPnUser(user)) return user
+  const pn = await signalRepository.lidMapping.getPNForLID(user)
+  if (!pn) throw badJid(`Unable to resolve PN JID for LID: ${jid}`)
+  return jidNormalizedUser(pn)
+}
+
+const badJid = (message: string) => new StatusError(message, { statusCode: 400 })

@@ -1,0 +1,21 @@
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import type { CoreSocket } from '../core'
+
+/** Opens a call that others join by link, now or when an event begins. Gives the last part of the link. */
+export async function createCallLink(
+  { query, generateMessageTag }: Pick<CoreSocket, 'query' | 'generateMessageTag'>,
+  media: 'audio' | 'video',
+  event?: { startTime: number },
+  timeoutMs?: number,
+): Promise<string | undefined> {
+  const content = event && [{ tag: 'event', attrs: { start_time: event.startTime.toString() } }]
+  const answer = await query(
+    {
+      tag: 'call',
+      attrs: { id: generateMessageTag(), to: '@call' },
+      content: [{ tag: 'link_create', attrs: { media }, content }],
+    },
+    timeoutMs,
+  )
+  return getBinaryNodeChild(answer, 'link_create')?.attrs.token
+}

@@ -1,0 +1,124 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { BinaryNode } from '../../WABinary/types'
+import { makeSocket } from '../core'
+import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { type ChatsSocket, makeChatsSocket } from './index'
+
+vi.mock('../core')
+
+let core: ScriptedCore
+let socket: ChatsSocket
+
+beforeEach(() => {
+  core = scriptedCore()
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  socket = makeChatsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+})
+
+const iq = (...content: BinaryNode[]): BinaryNode => ({ tag: 'iq', attrs: { type: 'result' }, content })
+const setting = (attrs: BinaryNode['attrs']) => ({ tag: 'category', attrs })
+
+test('privacy settings are asked for once, and a change that nobody confirms has failed', async () => {
+  core.answer.mockReturnValue(iq({ tag: 'privacy', attrs: {}, content: [setting({ name: 'last', value: 'all' })] }))
+  expect(await socket.fetchPrivacySettings()).toEqual({ last: 'all' })
+  await socket.updateLastSeenPrivacy('none')
+  await socket.fetchPrivacySettings()
+  expect(core.sent).toHaveLength(2)
+  expect(core.sent[1]?.content).toEqual([
+    { tag: 'privacy', attrs: {}, content: [setting({ name: 'last', value: 'none' })] },
+  ])
+
+  core.answer.mockReturnValue(undefined)
+  const silent = { output: { statusCode: 408 } }
+  await expect(socket.updateLastSeenPrivacy('none')).rejects.toMatchObject(silent)
+  await expect(socket.fetchPrivacySettings(true)).rejects.toMatchObject(silent)
+  expect(await socket.fetchPrivacySettings()).toEqual({ last: 'all' })
+})
+
+test.each([
+  ['200:3@s.whatsapp.net', 'block', { jid: '2000@lid', pn_jid: '200@s.whatsapp.net' }],
+  ['200@s.whatsapp.net', 'unblock', { jid: '2000@lid' }],
+  ['2000@lid', 'block', { jid: '2000@lid', pn_jid: '200@s.whatsapp.net' }],
+  ['3000@lid', 'unblock', { jid: '3000@lid' }],
+  ['3000:1@lid', 'block', 'Unable to resolve PN JID for LID: 3000:1@lid'],
+  ['300@s.whatsapp.net', 'unblock', 'Unable to resolve LID for PN JID: 300@s.whatsapp.net'],
+  ['1@g.us', 'block', 'Invalid jid: 1@g.us'],
+] as const)('%s is named to the blocklist by LID to %s it', async (jid, action, outcome) => {
+  core.answer.mockReturnValue(iq())
+  const update = socket.updateBlockStatus(jid, action)
+  if (typeof outcome === 'string') {
+    await expect(update).rejects.toMatchObject({ message: outcome, output: { statusCode: 400 } })
+    expect(core.sent).toEqual([])
+  } else {
+    await update
+    expect(core.sent[0]?.content).toEqual([{ tag: 'item', attrs: { action, ...outcome } }])
+  }
+})
+
+test('a token goes to a contact, never with a request for the own picture or a group', async () => {
+  const token = Buffer.from('token')
+  const row = { token, timestamp: `${Math.floor(Date.now() / 1000)}` }
+  const rows = { '2000@lid': row, '1000@lid': row, '1@g.us': row }
+  await core.authState.keys.set({ tctoken: rows })
+  core.answer.mockReturnValue(iq({ tag: 'picture', attrs: { url: 'https://picture' } }))
+
+  for (const jid of ['200:4@s.whatsapp.net', '1000:7@lid', '100@s.whatsapp.net', '1@g.us']) {
+    expect(await socket.profilePictureUrl(jid)).toBe('https://picture')
+  }
+  await socket.presenceSubscribe('2000@lid')
+  await socket.presenceSubscribe('1@g.us')
+  const withToken = core.sent.map(({ content }) => (content as BinaryNode[])?.at(-1)?.tag === 'tctoken')
+  expect(withToken).toEqual([true, false, false, false, true, false])
+})
+
+test('the service turns switches by code or name, and what it does not name stays', async () => {
+  const props = [
+    { tag: 'prop', attrs: { config_code: '10518', config_value: '0' } },
+    { tag: 'prop', attrs: { name: 'lid_trusted_token_issue_to_lid', value: '1' } },
+  ]
+  core.answer.mockImplementation(({ attrs }) =>
+    attrs.xmlns === 'abt' ? iq({ tag: 'props', attrs: { hash: 'new' }, content: props }) : iq(),
+  )
+  core.ev.emit('connection.update', { connection: 'open' })
+  await vi.waitFor(() => expect(core.authState.creds.lastPropHash).toBe('new'))
+  expect(socket.serverProps).toEqual({
+    privacyTokenOn1to1: false,
+    profilePicPrivacyToken: true,
+    lidTrustedTokenIssueToLid: true,
+  })
+  expect(core.sent).toContainEqual({ tag: 'presence', attrs: { name: 'Host', type: 'available' } })
+  expect(core.onUnexpectedError).not.toHaveBeenCalled()
+})
+
+test('an account change is cleaned when the next one comes', async () => {
+  const dirty = async (timestamp: string) => {
+    core.ws.emit('CB:ib,,dirty', {
+      tag: 'ib',
+      attrs: {},
+      content: [{ tag: 'dirty', attrs: { type: 'account_sync', timestamp } }],
+    })
+    await vi.waitFor(() => expect(core.authState.creds.lastAccountSyncTimestamp).toBe(Number(timestamp)))
+  }
+  await dirty('1700000001')
+  expect(core.sent).toEqual([])
+  await dirty('1700000002')
+  expect(core.sent.map(({ content }) => content)).toEqual([
+    [{ tag: 'clean', attrs: { type: 'account_sync', timestamp: '1700000001' } }],
+  ])
+})
+
+test('names travel with messages', async () => {
+  const contacts = vi.fn()
+  core.ev.on('contacts.update', contacts)
+  const say = (fromMe: boolean, pushName: string) =>
+    socket.upsertMessage(
+      { key: { remoteJid: '1@g.us', participant: '200:3@s.whatsapp.net', fromMe }, pushName },
+      'notify',
+    )
+  await say(false, 'Guest')
+  await say(true, 'New name')
+  core.ev.flush()
+  expect(contacts.mock.calls).toEqual([[[{ id: '200@s.whatsapp.net', notify: 'Guest' }]]])
+  expect(core.authState.creds.me).toMatchObject({ id: '100:7@s.whatsapp.net', name: 'New name' })
+})

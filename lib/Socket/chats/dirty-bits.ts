@@ -1,0 +1,37 @@
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { emit } from '../emit'
+import type { ChatsState } from './state'
+
+type DirtyState = Pick<ChatsState, 'core' | 'config'>
+
+/**
+ * The service marks what has changed about an account as dirty, and says so at every login until the mark is cleaned.
+ * Groups and communities are the business of the layers that know them.
+ */
+export async function onDirty(chats: DirtyState, node: BinaryNode): Promise<void> {
+  const { type, timestamp } = getBinaryNodeChild(node, 'dirty')?.attrs ?? {}
+  if (type === 'account_sync') {
+    if (!Number(timestamp)) return
+    // What is cleaned is the change before this one: it is settled now
+    const { lastAccountSyncTimestamp } = chats.core.authState.creds
+    if (lastAccountSyncTimestamp) await cleanDirtyBits(chats, type, lastAccountSyncTimestamp)
+    emit(chats.core, 'creds.update', { lastAccountSyncTimestamp: Number(timestamp) })
+  } else if (type !== 'groups') {
+    chats.config.logger.info({ node }, 'received unknown sync')
+  }
+}
+
+export async function cleanDirtyBits(
+  { core, config }: DirtyState,
+  type: 'account_sync' | 'groups' | 'communities',
+  fromTimestamp?: number | string,
+): Promise<void> {
+  config.logger.info({ fromTimestamp }, `clean dirty bits ${type}`)
+  await core.sendNode({
+    tag: 'iq',
+    attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'urn:xmpp:whatsapp:dirty', id: core.generateMessageTag() },
+    content: [{ tag: 'clean', attrs: { type, timestamp: fromTimestamp?.toString() } }],
+  })
+}

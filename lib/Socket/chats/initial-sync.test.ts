@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import { ALL_WA_PATCH_NAMES } from '../../Types/chat'
+import type { SocketConfig } from '../../Types/config'
+import { makeSocket } from '../core'
+import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { resyncAppState } from './app-state'
+import { makeChatsSocket } from './index'
+
+vi.mock('../core')
+vi.mock('./app-state')
+
+const { INITIAL_BOOTSTRAP, RECENT, FULL, NO_HISTORY } = proto.Message.HistorySyncType
+let core: ScriptedCore
+/** What the app has heard, by event. */
+let heard: string[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.mocked(resyncAppState).mockReset().mockResolvedValue()
+  core = scriptedCore()
+  heard = []
+})
+afterEach(() => vi.useRealTimers())
+
+function connect(options: Partial<SocketConfig> = {}) {
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  const socket = makeChatsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
+  core.ev.on('chats.update', () => heard.push('chats'))
+  core.ev.on('messaging-history.status', ({ syncType, status }) => heard.push(`${RECENT === +syncType} ${status}`))
+  return socket
+}
+
+/** The backlog is delivered, and a chat changes. */
+function deliverBacklog(): void {
+  core.ev.emit('connection.update', { receivedPendingNotifications: true })
+  core.ev.emit('chats.update', [{ id: 'chat' }])
+  expect(heard).toEqual([])
+}
+
+const history = (syncType: proto.Message.HistorySyncType, { progress = 0, fromMe = true } = {}) => ({
+  key: { remoteJid: '100@s.whatsapp.net', fromMe, id: 'history' },
+  message: { protocolMessage: { historySyncNotification: { syncType, progress } } },
+})
+
+test.each<[string, number, Partial<SocketConfig>, number, number]>([
+  ['a device that has synced before', 1, {}, 0, 1],
+  ['a socket that wants no recent history', 0, { shouldSyncHistoryMessage: () => false }, 0, 0],
+  ['a phone that says nothing', 0, {}, 20_000, 1],
+])('events are held back for %s no longer than needed', async (_name, counter, options, ms, counterAfter) => {
+  core.authState.creds.accountSyncCounter = counter
+  connect(options)
+  deliverBacklog()
+  if (ms) {
+    await vi.advanceTimersByTimeAsync(ms - 1)
+    expect(heard).toEqual([])
+  }
+  await vi.advanceTimersByTimeAsync(1)
+  expect(heard).toEqual(['chats'])
+  expect(core.authState.creds.accountSyncCounter).toBe(counterAfter)
+  expect(resyncAppState).not.toHaveBeenCalled()
+})
+
+test('wanted history starts one sync of all collections, which is tried again until it succeeds', async () => {
+  const { upsertMessage, processMessagesWith } = connect()
+  const processMessage = vi.fn(async () => {})
+  processMessagesWith(processMessage)
+  deliverBacklog()
+
+  await upsertMessage(history(RECENT, { fromMe: false }), 'notify')
+  expect(processMessage).toHaveBeenLastCalledWith(expect.anything(), { shouldProcessHistoryMsg: false })
+  expect(resyncAppState).not.toHaveBeenCalled()
+
+  vi.mocked(resyncAppState).mockRejectedValueOnce(new Error('no answer'))
+  await expect(upsertMessage(history(INITIAL_BOOTSTRAP), 'notify')).rejects.toThrow('no answer')
+  expect(core.authState.creds.accountSyncCounter).toBe(0)
+
+  const keys = { protocolMessage: { appStateSyncKeyShare: { keys: [] } } }
+  await upsertMessage({ ...history(RECENT), message: keys }, 'notify')
+  expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ALL_WA_PATCH_NAMES, true)
+  expect(heard).toEqual(['false complete', 'chats'])
+  expect(core.authState.creds.accountSyncCounter).toBe(1)
+
+  await upsertMessage(history(RECENT), 'notify')
+  expect(processMessage).toHaveBeenLastCalledWith(expect.anything(), { shouldProcessHistoryMsg: true })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(resyncAppState).toHaveBeenCalledTimes(2)
+  expect(core.authState.creds.accountSyncCounter).toBe(1)
+})
+
+test.each([
+  ['no history', NO_HISTORY],
+  ['history that is not wanted', FULL],
+])('the announcement of %s ends the wait without a sync', async (_name, syncType) => {
+  const { upsertMessage } = connect()
+  deliverBacklog()
+  await upsertMessage(history(syncType), 'notify')
+  expect(heard).toEqual(['chats'])
+  expect(resyncAppState).not.toHaveBeenCalled()
+})
+
+test('the app learns once that recent history is complete, or that it has stopped coming', async () => {
+  const paused = connect()
+  await paused.upsertMessage(history(RECENT), 'notify')
+  await vi.advanceTimersByTimeAsync(100_000)
+  await paused.upsertMessage(history(RECENT, { progress: 60 }), 'notify')
+  await vi.advanceTimersByTimeAsync(119_999)
+  expect(heard).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  await paused.upsertMessage(history(RECENT, { progress: 100 }), 'notify')
+  expect(heard).toEqual(['true paused'])
+
+  core = scriptedCore()
+  heard = []
+  const complete = connect()
+  await complete.upsertMessage(history(RECENT), 'notify')
+  await complete.upsertMessage(history(RECENT, { progress: 100 }), 'notify')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(heard).toEqual(['true complete'])
+})
+
+test('collections that wait for a key are fetched when it comes', async () => {
+  const { resyncAppState: resync } = connect()
+  vi.mocked(resyncAppState).mockImplementationOnce(async ({ blockedCollections }) => {
+    blockedCollections.add('regular').add('regular_low')
+  })
+  await resync(['regular', 'regular_low', 'regular_high'], false)
+  core.ev.emit('creds.update', { myAppStateKeyId: 'key' })
+  core.ev.emit('creds.update', { myAppStateKeyId: 'key' })
+  expect(resyncAppState).toHaveBeenCalledTimes(2)
+  expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular', 'regular_low'], false)
+})
+
+test('no timer outlives the socket', async () => {
+  const { upsertMessage } = connect()
+  await upsertMessage(history(RECENT), 'notify')
+  deliverBacklog()
+  await core.end()
+  await upsertMessage(history(RECENT), 'notify')
+  core.ev.destroy()
+  expect(vi.getTimerCount()).toBe(0)
+})

@@ -1,0 +1,143 @@
+import { proto } from '../../../ZIZidur'
+import { HISTORY_SYNC_PAUSED_TIMEOUT_MS } from '../../Defaults/constants'
+import type { AuthenticationCreds } from '../../Types/auth'
+import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
+import { attempt } from '../core/connection'
+import { emit } from '../emit'
+import type { ChatsState } from './state'
+
+/**
+ * A freshly linked device gets its history from the phone. Until the first of it has arrived and the app-state
+ * collections are there too, events are held back, so that the app hears of chats with their names and settings.
+ */
+export interface InitialSync {
+  state: SyncState
+  /** Ends the wait for a phone that says nothing. */
+  waitTimer: NodeJS.Timeout | undefined
+  /** Runs from one chunk of recent history to the next. */
+  pausedTimer: NodeJS.Timeout | undefined
+  /** Which parts of the history the app has been told of, as complete or paused. */
+  readonly reported: { initialBootstrap: boolean; recent: boolean }
+}
+
+const WAIT_FOR_HISTORY_MS = 20_000
+const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType
+
+export const newInitialSync = (): InitialSync => ({
+  state: SyncState.Connecting,
+  waitTimer: undefined,
+  pausedTimer: undefined,
+  reported: { initialBootstrap: false, recent: false },
+})
+
+/** All that came while we were away has been delivered: wait for the history, unless there is none to wait for. */
+export function awaitInitialSync(chats: ChatsState): void {
+  const { core, config, initialSync } = chats
+  const { logger } = config
+  if (initialSync.state !== SyncState.Connecting) return
+
+  initialSync.state = SyncState.AwaitingInitialSync
+  logger.info('Connection is now AwaitingInitialSync, buffering events')
+  core.ev.buffer()
+
+  if (!config.shouldSyncHistoryMessage({ syncType: RECENT })) {
+    logger.info('History sync is disabled by config, not waiting for notification. Transitioning to Online.')
+    goOnlineNextTurn(chats)
+  } else if (core.authState.creds.accountSyncCounter > 0) {
+    logger.info('Reconnection with existing sync data, skipping history sync wait. Transitioning to Online.')
+    goOnlineNextTurn(chats)
+  } else {
+    logger.info('First connection, awaiting history sync notification with a 20s timeout.')
+    initialSync.waitTimer = setTimeout(() => {
+      logger.warn('Timeout in AwaitingInitialSync, forcing state to Online and flushing buffer')
+      goOnline(chats)
+      countSync(chats)
+    }, WAIT_FOR_HISTORY_MS)
+  }
+}
+
+/** The phone has announced history. It ends the wait, wanted or not. */
+export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
+  const { config, initialSync } = chats
+  if (initialSync.state !== SyncState.AwaitingInitialSync) return
+  clearTimeout(initialSync.waitTimer)
+  if (isWanted) {
+    initialSync.state = SyncState.Syncing
+    config.logger.info('Transitioned to Syncing state')
+  } else {
+    config.logger.info('History sync skipped, transitioning to Online state and flushing buffer')
+    goOnline(chats)
+  }
+}
+
+/** Fetches all collections while the socket is syncing. When that fails, the next piece of history tries again. */
+export async function syncAppState(chats: ChatsState): Promise<void> {
+  const { config, initialSync, blockedCollections } = chats
+  if (initialSync.state !== SyncState.Syncing) return
+  blockedCollections.clear()
+  config.logger.info('Doing app state sync')
+  await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
+  config.logger.info('App state sync complete, transitioning to Online state and flushing buffer')
+  goOnline(chats)
+  countSync(chats)
+}
+
+/** A key has arrived: collections that waited for it are fetched again. */
+export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }: Partial<AuthenticationCreds>): void {
+  const { core, config, initialSync, blockedCollections } = chats
+  if (!myAppStateKeyId || !blockedCollections.size) return
+  const collections = [...blockedCollections]
+  blockedCollections.clear()
+  // While syncing, all of them are fetched anyway
+  if (initialSync.state === SyncState.Syncing) return
+  config.logger.info({ collections }, 'app state sync key arrived, re-syncing blocked collections')
+  chats.resyncAppState(collections, false).catch(error => core.onUnexpectedError(error, 'blocked collections resync'))
+}
+
+/** Tells the app, once for each part, that the history is complete, or that no more of it seems to come. */
+export function reportHistory(chats: ChatsState, { syncType, progress }: proto.Message.HistorySyncNotification): void {
+  const { core, initialSync } = chats
+  const { reported } = initialSync
+  if (syncType === INITIAL_BOOTSTRAP && !reported.initialBootstrap) {
+    reported.initialBootstrap = true
+    emit(chats.core, 'messaging-history.status', { syncType: INITIAL_BOOTSTRAP, status: 'complete', explicit: true })
+  }
+  if (syncType !== RECENT || reported.recent) return
+
+  clearTimeout(initialSync.pausedTimer)
+  const report = (status: 'complete' | 'paused') => {
+    reported.recent = true
+    emit(chats.core, 'messaging-history.status', { syncType: RECENT, status, explicit: status === 'complete' })
+  }
+  if (progress === 100) report('complete')
+  else if (!core.ended.aborted) {
+    initialSync.pausedTimer = setTimeout(() => report('paused'), HISTORY_SYNC_PAUSED_TIMEOUT_MS)
+  }
+}
+
+export function stopInitialSync({ initialSync }: ChatsState): void {
+  clearTimeout(initialSync.waitTimer)
+  clearTimeout(initialSync.pausedTimer)
+  initialSync.state = SyncState.Connecting
+}
+
+function goOnline(chats: ChatsState): void {
+  chats.initialSync.state = SyncState.Online
+  release(chats)
+}
+
+/** Whoever else hears that the backlog is delivered may still add to what is held. */
+function goOnlineNextTurn(chats: ChatsState): void {
+  chats.initialSync.state = SyncState.Online
+  setTimeout(release, 0, chats)
+}
+
+function release({ core, config }: ChatsState): void {
+  attempt(config, 'delivering events held back for the initial sync', () => core.ev.flush())
+}
+
+/** Later connections with these credentials need not wait. */
+function countSync(chats: ChatsState): void {
+  const { accountSyncCounter } = chats.core.authState.creds
+  emit(chats.core, 'creds.update', { accountSyncCounter: (accountSyncCounter || 0) + 1 })
+}

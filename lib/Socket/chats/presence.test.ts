@@ -1,0 +1,71 @@
+import { expect, test, vi } from 'vitest'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { BinaryNode } from '../../WABinary/types'
+import { logger, scriptedCore } from '../scripted-core'
+import { onPresence, sendPresenceUpdate } from './presence'
+import type { ChatsState } from './state'
+
+function setUp(me?: { id: string; name?: string }) {
+  const core = scriptedCore(me)
+  const heard = vi.fn()
+  core.ev.on('presence.update', heard)
+  core.ev.on('connection.update', heard)
+  const config = { ...DEFAULT_CONNECTION_CONFIG, logger, shouldIgnoreJid: (jid: string) => jid === 'ignored' }
+  return { core, heard, chats: { core, config } as unknown as ChatsState }
+}
+
+const presence = (attrs: BinaryNode['attrs']): BinaryNode => ({ tag: 'presence', attrs })
+const chatState = (tag: string, attrs: BinaryNode['attrs'] = {}): BinaryNode => ({
+  tag: 'chatstate',
+  attrs: { from: '1@g.us', participant: '2@lid' },
+  content: [{ tag, attrs }],
+})
+
+test.each([
+  [presence({ from: '2@lid', type: 'unavailable', last: 'deny' }), { lastKnownPresence: 'unavailable' }],
+  [presence({ from: '2@lid', last: '1700000000' }), { lastKnownPresence: 'available', lastSeen: 1700000000 }],
+  [
+    presence({ from: '1@g.us', participant: '2@lid', count: '5' }),
+    { lastKnownPresence: 'available', groupOnlineCount: 5 },
+  ],
+  [chatState('composing'), { lastKnownPresence: 'composing' }],
+  [chatState('composing', { media: 'audio' }), { lastKnownPresence: 'recording' }],
+  [chatState('paused'), { lastKnownPresence: 'available' }],
+])('hears of %j', (node, state) => {
+  const { heard, chats } = setUp()
+  onPresence(chats, node)
+  expect(heard).toHaveBeenCalledExactlyOnceWith({ id: node.attrs.from, presences: { '2@lid': state } })
+})
+
+test('passes over whom the app ignores and what makes no sense', () => {
+  const { heard, chats } = setUp()
+  onPresence(chats, presence({ from: 'ignored' }))
+  onPresence(chats, { tag: 'chatstate', attrs: { from: '2@lid' } })
+  expect(heard).not.toHaveBeenCalled()
+})
+
+test('speaks to each chat from the address that belongs there, and to all under its name', async () => {
+  const { core, heard, chats } = setUp()
+  await sendPresenceUpdate(chats, 'recording', '2@lid')
+  await sendPresenceUpdate(chats, 'paused', '200@s.whatsapp.net')
+  expect(core.sent).toEqual([
+    {
+      tag: 'chatstate',
+      attrs: { from: '1000:7@lid', to: '2@lid' },
+      content: [{ tag: 'composing', attrs: { media: 'audio' } }],
+    },
+    {
+      tag: 'chatstate',
+      attrs: { from: '100:7@s.whatsapp.net', to: '200@s.whatsapp.net' },
+      content: [{ tag: 'paused', attrs: {} }],
+    },
+  ])
+  await expect(sendPresenceUpdate(chats, 'composing')).rejects.toThrow('composing')
+
+  await sendPresenceUpdate(chats, 'unavailable')
+  expect(heard).toHaveBeenCalledExactlyOnceWith({ isOnline: false })
+  const nameless = setUp({ id: '100:7@s.whatsapp.net' })
+  await sendPresenceUpdate(nameless.chats, 'available')
+  expect(nameless.core.sent).toEqual([])
+  expect(nameless.heard).not.toHaveBeenCalled()
+})

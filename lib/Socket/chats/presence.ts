@@ -1,0 +1,75 @@
+import type { PresenceData, WAPresence } from '../../Types/chat'
+import { StatusError } from '../../Types/status-error'
+import { buildTcTokenFromJid } from '../../Utils/tc-token-utils'
+import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { isLidUser, isPnUser, jidDecode, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
+import { emit } from '../emit'
+import type { ChatsState } from './state'
+
+type PresenceState = Pick<ChatsState, 'core' | 'config'>
+
+/** Tells everyone whether the host is there, or one chat that the host is writing or recording. */
+export async function sendPresenceUpdate(chats: PresenceState, type: WAPresence, toJid?: string): Promise<void> {
+  if (type === 'available' || type === 'unavailable') await announceOnline(chats, type)
+  else await sendChatState(chats, type, toJid)
+}
+
+async function announceOnline(chats: PresenceState, type: 'available' | 'unavailable'): Promise<void> {
+  const { core, config } = chats
+  const name = core.authState.creds.me?.name
+  if (!name) return config.logger.warn('no name present, ignoring presence update request...')
+
+  emit(chats.core, 'connection.update', { isOnline: type === 'available' })
+  if (type === 'available') void core.sendUnifiedSession()
+  await core.sendNode({ tag: 'presence', attrs: { name: name.replaceAll('@', ''), type } })
+}
+
+/** Each side of a chat is addressed in the same way. */
+async function sendChatState({ core }: PresenceState, type: WAPresence, toJid: string | undefined): Promise<void> {
+  const chat = jidDecode(toJid)
+  if (!chat) throw new StatusError(`"${type}" is said to a chat, not to "${toJid}"`, { statusCode: 400 })
+  const { me } = core.authState.creds
+  const state = type === 'recording' ? { tag: 'composing', attrs: { media: 'audio' } } : { tag: type, attrs: {} }
+  const from = chat.server === 'lid' ? me?.lid : me?.id
+  await core.sendNode({ tag: 'chatstate', attrs: { from, to: toJid }, content: [state] })
+}
+
+/** Asks to be told when a user comes and goes. */
+export async function presenceSubscribe(core: CoreSocket, toJid: string): Promise<void> {
+  const { authState, signalRepository } = core
+  const jid = jidNormalizedUser(toJid)
+  const content =
+    isPnUser(jid) || isLidUser(jid)
+      ? await buildTcTokenFromJid({ authState, jid, getLIDForPN: signalRepository.lidMapping.getLIDForPN })
+      : undefined
+  const attrs = { to: toJid, id: core.generateMessageTag(), type: 'subscribe' }
+  await core.sendNode({ tag: 'presence', attrs, content })
+}
+
+/** Somebody comes or goes, writes or records. */
+export function onPresence(chats: PresenceState, node: BinaryNode): void {
+  const { logger, shouldIgnoreJid } = chats.config
+  const { tag, attrs, content } = node
+  const { from = '', participant = from } = attrs
+  if (from !== USER_SERVER_JID && shouldIgnoreJid(from)) return
+
+  const presence = tag === 'presence' ? readPresence(node) : readChatState(node)
+  if (presence) emit(chats.core, 'presence.update', { id: from, presences: { [participant]: presence } })
+  else logger.error({ tag, attrs, content }, 'recv invalid presence node')
+}
+
+/** Who hides the time of their last visit is said to have been there at "deny". */
+const readPresence = ({ attrs: { type, last, count } }: BinaryNode): PresenceData => ({
+  lastKnownPresence: type === 'unavailable' ? 'unavailable' : 'available',
+  ...(Number(last) && { lastSeen: Number(last) }),
+  ...(count && { groupOnlineCount: Number(count) }),
+})
+
+function readChatState(node: BinaryNode): PresenceData | undefined {
+  const state = getAllBinaryNodeChildren(node)[0]
+  if (!state) return undefined
+  if (state.attrs.media === 'audio') return { lastKnownPresence: 'recording' }
+  return { lastKnownPresence: state.tag === 'paused' ? 'available' : (state.tag as WAPresence) }
+}

@@ -1,0 +1,52 @@
+import { getAllBinaryNodeChildren, reduceBinaryNodeToDictionary } from '../../WABinary/generic-utils'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import { type Querying, queryAnswered } from '../query-answered'
+import type { ChatsState } from './state'
+
+export type WAPrivacyValue = 'all' | 'contacts' | 'contact_blacklist' | 'none'
+export type WAPrivacyOnlineValue = 'all' | 'match_last_seen'
+export type WAReadReceiptsValue = 'all' | 'none'
+export type WAPrivacyGroupAddValue = 'all' | 'contacts' | 'contact_blacklist'
+
+/** Who may see or do what, by category. Asks once and remembers the answer, unless `force` is set. */
+export async function fetchPrivacySettings(
+  chats: ChatsState,
+  force = false,
+): Promise<Record<string, string | undefined>> {
+  if (chats.privacySettings && !force) return chats.privacySettings
+  const answer = await queryAnswered(chats.core, {
+    tag: 'iq',
+    attrs: { xmlns: 'privacy', to: USER_SERVER_JID, type: 'get' },
+    content: [{ tag: 'privacy', attrs: {} }],
+  })
+  chats.privacySettings = reduceBinaryNodeToDictionary(getAllBinaryNodeChildren(answer)[0], 'category')
+  return chats.privacySettings
+}
+
+const setterOf =
+  <Value extends string>(name: string) =>
+  async (core: Querying, value: Value): Promise<void> => {
+    await queryAnswered(core, {
+      tag: 'iq',
+      attrs: { xmlns: 'privacy', to: USER_SERVER_JID, type: 'set' },
+      content: [{ tag: 'privacy', attrs: {}, content: [{ tag: 'category', attrs: { name, value } }] }],
+    })
+  }
+
+export const updateMessagesPrivacy = setterOf<string>('messages')
+export const updateCallPrivacy = setterOf<string>('calladd')
+export const updateLastSeenPrivacy = setterOf<WAPrivacyValue>('last')
+export const updateOnlinePrivacy = setterOf<WAPrivacyOnlineValue>('online')
+export const updateProfilePicturePrivacy = setterOf<WAPrivacyValue>('profile')
+export const updateStatusPrivacy = setterOf<WAPrivacyValue>('status')
+export const updateReadReceiptsPrivacy = setterOf<WAReadReceiptsValue>('readreceipts')
+export const updateGroupsAddPrivacy = setterOf<WAPrivacyGroupAddValue>('groupadd')
+
+/** After how many seconds messages of new chats disappear; 0 for never. */
+export async function updateDefaultDisappearingMode(core: Querying, duration: number): Promise<void> {
+  await queryAnswered(core, {
+    tag: 'iq',
+    attrs: { xmlns: 'disappearing_mode', to: USER_SERVER_JID, type: 'set' },
+    content: [{ tag: 'disappearing_mode', attrs: { duration: duration.toString() } }],
+  })
+}
