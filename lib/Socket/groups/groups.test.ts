@@ -1,0 +1,100 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { BinaryNode } from '../../WABinary/types'
+import { makeSocket } from '../core'
+import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { type GroupsSocket, makeGroupsSocket } from './index'
+import { node } from './request'
+
+vi.mock('../core')
+
+let core: ScriptedCore
+let socket: GroupsSocket
+/** What the app has heard, by event. */
+let heard: unknown[][]
+
+beforeEach(() => {
+  core = scriptedCore()
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  socket = makeGroupsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  heard = []
+  for (const event of ['messages.update', 'messages.upsert', 'groups.update'] as const) {
+    core.ev.on(event, payload => heard.push([event, payload]))
+  }
+})
+
+const answer = (...content: BinaryNode[]) => node('iq', { from: '1@g.us' }, content)
+const silent = { output: { statusCode: 408 } }
+
+test('joins by an invitation message, which is used up then', async () => {
+  const invite = proto.Message.GroupInviteMessage.create({
+    groupJid: '1@g.us',
+    inviteCode: 'code',
+    inviteExpiration: 1700000000,
+    groupName: 'Party',
+  })
+  const key = { remoteJid: '200@s.whatsapp.net', id: 'invite' }
+  await expect(socket.groupAcceptInviteV4(key, invite)).rejects.toMatchObject(silent)
+  core.ev.flush()
+  expect(heard).toEqual([])
+
+  core.answer.mockReturnValue(answer())
+  expect(await socket.groupAcceptInviteV4(key, invite)).toBe('1@g.us')
+  expect(core.sent.at(-1)?.content).toEqual([
+    node('accept', { code: 'code', expiration: '1700000000', admin: '200@s.whatsapp.net' }),
+  ])
+  core.ev.flush()
+  const used = { groupJid: '1@g.us', groupName: 'Party', inviteCode: '', inviteExpiration: 0 }
+  const joined = {
+    key: { remoteJid: '1@g.us', participant: '200@s.whatsapp.net', fromMe: false },
+    messageStubType: proto.WebMessageInfo.StubType.GROUP_PARTICIPANT_ADD,
+    messageStubParameters: [JSON.stringify(core.user)],
+  }
+  expect(heard).toMatchObject([
+    ['messages.upsert', { messages: [joined], type: 'notify' }],
+    ['messages.update', [{ key, update: { message: { groupInviteMessage: used } } }]],
+  ])
+  expect(invite.inviteCode).toBe('code')
+
+  heard = []
+  await socket.groupAcceptInviteV4('200@s.whatsapp.net', invite)
+  core.ev.flush()
+  expect(heard.map(([event]) => event)).toEqual(['messages.upsert'])
+})
+
+test('nobody has joined, left or changed anything before the service says so', async () => {
+  await expect(socket.groupAcceptInvite('code')).rejects.toMatchObject(silent)
+  await expect(socket.groupLeave('1@g.us')).rejects.toMatchObject(silent)
+  await expect(socket.groupParticipantsUpdate('1@g.us', ['2@lid'], 'add')).rejects.toMatchObject(silent)
+  await expect(socket.groupToggleEphemeral('1@g.us', 0)).rejects.toMatchObject(silent)
+  expect(await socket.groupRevokeInviteV4('1@g.us', '2@lid')).toBe(false)
+})
+
+test('fetches all groups when the service marks them, and cleans the mark only after an answer', async () => {
+  const mark = (type: string) => core.ws.emit('CB:ib,,dirty', node('ib', {}, [node('dirty', { type })]))
+  mark('communities')
+  mark('groups')
+  await vi.waitFor(() => expect(core.sent).toHaveLength(1))
+
+  const groups = [node('group', { id: '1' }), node('group', {}), node('group', { id: '2' })]
+  core.answer.mockReturnValue(answer(node('groups', {}, groups)))
+  mark('groups')
+  await vi.waitFor(() => expect(core.sent).toHaveLength(3))
+  expect(core.sent[2]?.content).toEqual([node('clean', { type: 'groups' })])
+  expect(heard).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
+})
+
+test('a new description names the one that it replaces, an empty one removes it', async () => {
+  core.answer.mockReturnValue(answer(node('group', { id: '1' }, [node('description', { id: 'old' })])))
+  await socket.groupUpdateDescription('1@g.us', 'Há festa')
+  await socket.groupUpdateDescription('1@g.us')
+  expect(core.sent.filter((_, index) => index % 2).map(({ content }) => content)).toEqual([
+    [
+      node('description', { id: expect.stringMatching(/^3EB0/), prev: 'old' }, [
+        node('body', {}, Buffer.from('Há festa')),
+      ]),
+    ],
+    [node('description', { delete: 'true', prev: 'old' })],
+  ])
+})

@@ -1,0 +1,75 @@
+import { GROUP_SERVER } from '../../Defaults/settings'
+import type { GroupMetadata, GroupMetadataParticipant } from '../../Types/group'
+import { WAMessageAddressingMode } from '../../Types/message'
+import { StatusError } from '../../Types/status-error'
+import { trimUndefined } from '../../Utils/generics'
+import { getBinaryNodeChild, getBinaryNodeChildren, getBinaryNodeChildString } from '../../WABinary/generic-utils'
+import { isLidUser, isPnUser, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+
+/** Reads the group in a node: the answer to a request, or the news that a group was created. */
+export function extractGroupMetadata(parent: BinaryNode | undefined): GroupMetadata {
+  const group = getBinaryNodeChild(parent, 'group')
+  if (!group) throw missingGroup(parent)
+  const { attrs } = group
+  if (!attrs.id) throw new StatusError('Invalid group metadata response: missing group id', { data: group })
+
+  const has = (tag: string) => getBinaryNodeChild(group, tag) !== undefined
+  const description = getBinaryNodeChild(group, 'description')
+  const participants = getBinaryNodeChildren(group, 'participant').map(readParticipant)
+  return trimUndefined<GroupMetadata>({
+    id: attrs.id.includes('@') ? attrs.id : jidEncode(attrs.id, GROUP_SERVER),
+    notify: attrs.notify,
+    addressingMode: attrs.addressing_mode === 'lid' ? WAMessageAddressingMode.LID : WAMessageAddressingMode.PN,
+    subject: attrs.subject,
+    subjectOwner: attrs.s_o,
+    subjectOwnerPn: attrs.s_o_pn,
+    subjectOwnerUsername: attrs.s_o_username,
+    subjectTime: numberIn(attrs.s_t),
+    size: attrs.size ? numberIn(attrs.size) : participants.length,
+    creation: numberIn(attrs.creation),
+    owner: userIn(attrs.creator),
+    ownerPn: userIn(attrs.creator_pn),
+    ownerUsername: attrs.creator_username || undefined,
+    owner_country_code: attrs.creator_country_code,
+    desc: getBinaryNodeChildString(description, 'body'),
+    descId: description?.attrs.id,
+    descOwner: userIn(description?.attrs.participant),
+    descOwnerPn: userIn(description?.attrs.participant_pn),
+    descOwnerUsername: description?.attrs.participant_username || undefined,
+    descTime: numberIn(description?.attrs.t),
+    linkedParent: getBinaryNodeChild(group, 'linked_parent')?.attrs.jid || undefined,
+    restrict: has('locked'),
+    announce: has('announcement'),
+    isCommunity: has('parent'),
+    isCommunityAnnounce: has('default_sub_group'),
+    joinApprovalMode: has('membership_approval_mode'),
+    memberAddMode: getBinaryNodeChildString(group, 'member_add_mode') === 'all_member_add',
+    participants,
+    ephemeralDuration: numberIn(getBinaryNodeChild(group, 'ephemeral')?.attrs.expiration),
+  })
+}
+
+function missingGroup(parent: BinaryNode | undefined): StatusError {
+  const error = getBinaryNodeChild(parent, 'error')
+  if (!error) return new StatusError('Invalid group metadata response: missing <group> node', { data: parent })
+  const { text, code } = error.attrs
+  return new StatusError(text || 'group metadata query failed', { statusCode: Number(code) || 500, data: error })
+}
+
+/** Members are listed under the group's kind of address, with the other one beside it where it may be seen. */
+const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant =>
+  trimUndefined<GroupMetadataParticipant>({
+    id: attrs.jid ?? '',
+    phoneNumber: isLidUser(attrs.jid) && isPnUser(attrs.phone_number) ? attrs.phone_number : undefined,
+    lid: isPnUser(attrs.jid) && isLidUser(attrs.lid) ? attrs.lid : undefined,
+    username: attrs.participant_username ?? attrs.username,
+    admin: attrs.type || null,
+  })
+
+const userIn = (jid: string | undefined) => (jid ? jidNormalizedUser(jid) : undefined)
+
+function numberIn(text: string | undefined): number | undefined {
+  const number = text ? Number(text) : Number.NaN
+  return Number.isNaN(number) ? undefined : number
+}

@@ -1,0 +1,56 @@
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Querying, queryAnswered } from '../query-answered'
+import { GROUP_SERVER_JID, groupRequest, node } from './request'
+
+/** What became of one person in a change: "200", or the code with which the service refused it. */
+export interface ParticipantResult {
+  status: string
+  jid: string | undefined
+}
+
+export async function groupParticipantsUpdate(
+  socket: Querying,
+  jid: string,
+  participants: string[],
+  action: 'add' | 'remove' | 'promote' | 'demote',
+): Promise<(ParticipantResult & { content: BinaryNode })[]> {
+  const answer = await queryAnswered(socket, groupRequest('set', jid, node(action, {}, participantNodes(participants))))
+  return resultsIn(getBinaryNodeChild(answer, action))
+}
+
+export async function groupLeave(socket: Querying, id: string): Promise<void> {
+  const leave = node('leave', {}, [node('group', { id })])
+  await queryAnswered(socket, groupRequest('set', GROUP_SERVER_JID, leave))
+}
+
+/** Who waits to be let in. */
+export async function groupRequestParticipantsList(
+  { query }: Querying,
+  jid: string,
+): Promise<Record<string, string | undefined>[]> {
+  const answer = await query(groupRequest('get', jid, node('membership_approval_requests')))
+  const requests = getBinaryNodeChild(answer, 'membership_approval_requests')
+  return getBinaryNodeChildren(requests, 'membership_approval_request').map(({ attrs }) => attrs)
+}
+
+export async function groupRequestParticipantsUpdate(
+  socket: Querying,
+  jid: string,
+  participants: string[],
+  action: 'approve' | 'reject',
+): Promise<ParticipantResult[]> {
+  const decision = node(action, {}, participantNodes(participants))
+  const request = groupRequest('set', jid, node('membership_requests_action', {}, [decision]))
+  const answer = getBinaryNodeChild(await queryAnswered(socket, request), 'membership_requests_action')
+  return resultsIn(getBinaryNodeChild(answer, action)).map(({ status, jid }) => ({ status, jid }))
+}
+
+export const participantNodes = (jids: string[]): BinaryNode[] => jids.map(jid => node('participant', { jid }))
+
+const resultsIn = (action: BinaryNode | undefined) =>
+  getBinaryNodeChildren(action, 'participant').map(content => ({
+    status: content.attrs.error || '200',
+    jid: content.attrs.jid,
+    content,
+  }))
