@@ -91,7 +91,7 @@ export function binaryNodeToString(node: BinaryNode | BinaryNode['content'], dep
   if (typeof node === 'string') return indent + node
   if (node instanceof Uint8Array) return indent + hex(node)
   if (Array.isArray(node)) {
-    return node.map(item => `${indent}\t${binaryNodeToString(item, depth + 1)}`).join('\n')
+    return node.map(item => `${indent}\t${binaryNodeToString(item, depth + 1) ?? ''}`).join('\n')
   }
 
   const attributes = Object.entries(node.attrs).flatMap(([name, value]) =>
