@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { waveformOf } from './audio-metadata'
+
+it('draws 64 steps against the loudest one, and silence as zeros', () => {
+  const samples = Float32Array.from(
+    { length: 64 * 10 + 5 },
+    (_, place) => (place % 2 ? -1 : 1) * Math.floor(place / 10),
+  )
+  expect([...waveformOf(samples.fill(999, 640))]).toEqual(
+    Array.from({ length: 64 }, (_, step) => Math.floor(100 * step * (1 / 63))),
+  )
+  expect(waveformOf(new Float32Array(1000))).toEqual(new Uint8Array(64))
+  expect(waveformOf(Float32Array.of(1, 1))).toEqual(new Uint8Array(64))
+})
