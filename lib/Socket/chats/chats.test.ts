@@ -1,5 +1,7 @@
+import { PNG } from 'pngjs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
 import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
@@ -70,6 +72,18 @@ test('a token goes to a contact, never with a request for the own picture or a g
   await socket.presenceSubscribe('1@g.us')
   const withToken = core.sent.map(({ content }) => (content as BinaryNode[])?.at(-1)?.tag === 'tctoken')
   expect(withToken).toEqual([true, false, false, false, true, false])
+})
+
+test('a picture goes out as a JPEG, for the own account without a target', async () => {
+  core.answer.mockReturnValue(iq())
+  const picture = PNG.sync.write(new PNG({ width: 4, height: 4 }))
+  await socket.updateProfilePicture('100:2@s.whatsapp.net', picture)
+  await socket.updateProfilePicture('1@g.us', picture, { width: 8, height: 8 })
+  await socket.removeProfilePicture('1@g.us')
+  expect(core.sent.map(({ attrs }) => attrs.target)).toEqual([undefined, '1@g.us', '1@g.us'])
+  const image = getBinaryNodeChildBuffer(core.sent[0], 'picture')
+  expect(image?.subarray(0, 2)).toEqual(Buffer.of(0xff, 0xd8))
+  await expect(socket.removeProfilePicture('')).rejects.toThrow('no-jid')
 })
 
 test('the service turns switches by code or name, and what it does not name stays', async () => {

@@ -27,7 +27,7 @@ import {
   updateReadReceiptsPrivacy,
   updateStatusPrivacy,
 } from './privacy'
-import { profilePictureUrl, removeProfilePicture, updateProfileStatus } from './profile'
+import { profilePictureUrl, removeProfilePicture, updateProfilePicture, updateProfileStatus } from './profile'
 import { defaultServerProps, fetchProps } from './server-props'
 import type { ChatsState, ProcessMessage } from './state'
 import { upsertMessage } from './upsert-message'
@@ -87,6 +87,7 @@ export function makeChatsSocket(config: SocketConfig) {
     updateBlockStatus: ask(updateBlockStatus),
 
     profilePictureUrl: own(profilePictureUrl),
+    updateProfilePicture: ask(updateProfilePicture),
     removeProfilePicture: ask(removeProfilePicture),
     updateProfileStatus: ask(updateProfileStatus),
 

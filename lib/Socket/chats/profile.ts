@@ -1,3 +1,4 @@
+import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
 import { buildTcTokenFromJid } from '../../Utils/tc-token-utils'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
@@ -17,6 +18,19 @@ export async function updateProfileStatus(core: Querying, status: string): Promi
 }
 
 type PictureSocket = Pick<CoreSocket, 'query' | 'authState'>
+
+/** Changes the picture of the own account or of a group: bytes, a stream or an address, cut to the given size. */
+export async function updateProfilePicture(
+  core: PictureSocket,
+  jid: string,
+  content: WAMediaUpload,
+  dimensions?: { width?: number; height?: number },
+): Promise<void> {
+  const target = pictureTarget(core, jid)
+  const { generateProfilePicture } = await import('../../Utils/thumbnails')
+  const { img } = await generateProfilePicture(content, dimensions)
+  await setPicture(core, target, [{ tag: 'picture', attrs: { type: 'image' }, content: img }])
+}
 
 export async function removeProfilePicture(core: PictureSocket, jid: string): Promise<void> {
   await setPicture(core, pictureTarget(core, jid))
