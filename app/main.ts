@@ -1,6 +1,7 @@
 import type { Channel } from './channel'
 import { registerCommands } from './commands'
 import { logCredentialsFolder, openCredentialsFolder } from './credentials-folder'
+import type { Engine } from './engine'
 import { failureText } from './failure'
 import { ensureTextDecoder, ensureWebCrypto, installCrashGuards, setupWritableTmpDir } from './host'
 import { makeInvitations } from './invitations'
@@ -8,7 +9,11 @@ import { makeLog } from './log'
 import { makeSession } from './session'
 
 /** Starts the background runtime. `folder` is where its built file lies; the pairing is kept two levels above it. */
-export const startRuntime = (channel: Channel, folder: string): void => {
+export const startRuntime = (
+  channel: Channel,
+  folder: string,
+  loadEngine: () => Promise<Engine> = () => import('./engine'),
+): void => {
   installCrashGuards(channel)
   setupWritableTmpDir(folder)
   ensureWebCrypto()
@@ -16,7 +21,6 @@ export const startRuntime = (channel: Channel, folder: string): void => {
 
   const { log, entries } = makeLog(channel)
   const credentials = openCredentialsFolder(folder)
-  const loadEngine = () => import('./engine')
   const session = makeSession({ channel, log, folder: credentials, loadEngine })
   const invitations = makeInvitations({ log, session, loadEngine })
 

@@ -1,58 +1,32 @@
-import type { Interface } from 'node:readline'
 import { PNG } from 'pngjs'
+import type { RuntimeProcess } from './runtime-process'
 import type { Service } from './service'
 
-interface Runtime {
-  /** What the runtime says, a line a message. */
-  events: Interface
-  say(line: string): void
-}
-
 const EVENT = 'Anna and Levi are getting married'
+const tell = (text: string) => console.error(`\n# ${text}`)
 
 /** Plays one evening of the app's life: pairing, the number check, a text and a picture to each of three guests. */
-export async function inviteGuests(service: Service, { events, say }: Runtime): Promise<void> {
-  const tell = (text: string) => console.error(`\n# ${text}`)
-  const command = (name: string, payload: object = {}) => say(JSON.stringify({ name, payload }))
-  const next = (wanted: (name: string, payload: Record<string, unknown>) => boolean) =>
-    new Promise<Record<string, unknown>>(resolve => {
-      const listen = (line: string) => {
-        const { name, payload } = JSON.parse(line)
-        if (!wanted(name, payload)) return
-        events.off('line', listen)
-        resolve(payload)
-      }
-      events.on('line', listen)
-    })
-  /** Gives a command and waits for the reply that carries its id. */
-  const ask = async (name: string, payload: object) => {
-    const requestId = `demo-${++asked}`
-    const reply = next((_, { requestId: answered }) => answered === requestId)
-    command(name, { ...payload, requestId })
-    return reply
-  }
-  let asked = 0
-
+export async function inviteGuests(service: Service, runtime: RuntimeProcess): Promise<void> {
   const host = service.addAccount({ phone: '972501234567', name: 'Anna' })
   const guests = ['Dan', 'Maya', 'Noa'].map((name, index) =>
     service.addAccount({ phone: `97250000000${index}`, name, devices: 2 }),
   )
 
-  await next(name => name === 'boot')
+  await runtime.event('boot')
   tell('The host pairs: the phone scans the QR code.')
-  const shown = next((name, { state }) => name === 'connection-update' && state === 'qr')
-  const ready = next(name => name === 'ready')
-  command('start')
+  const shown = runtime.event('connection-update', 'qr')
+  const ready = runtime.event('ready')
+  runtime.command('start')
   await host.scan((await shown).qrDataUrl as string)
   await ready
 
   tell('Which of these numbers have an account?')
-  await ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
+  await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
 
   tell('Each guest is invited by text, then by picture.')
-  for (const { phone, name } of guests) await ask('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
-  await ask('setImage', { imageBase64: invitationCard().toString('base64'), mimeType: 'image/png' })
-  await Promise.all(guests.map(({ phone }) => ask('sendImage', { phone, text: EVENT, useCachedImage: true })))
+  for (const { phone, name } of guests) await runtime.ask('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
+  await runtime.ask('setImage', { imageBase64: invitationCard().toString('base64'), mimeType: 'image/png' })
+  await Promise.all(guests.map(({ phone }) => runtime.ask('sendImage', { phone, text: EVENT, useCachedImage: true })))
 
   for (const guest of guests) {
     // Two messages on two devices each.

@@ -1,0 +1,387 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Engine } from './engine'
+import { startRuntime } from './main'
+import { scriptedChannel, scriptedEngine } from './scripted-engine'
+
+vi.mock('./host', () => ({
+  installCrashGuards() {},
+  setupWritableTmpDir() {},
+  ensureWebCrypto() {},
+  ensureTextDecoder() {},
+}))
+
+let engine: ReturnType<typeof scriptedEngine>
+let home: string
+let auth: string
+let legacy: string
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  engine = scriptedEngine()
+  home = mkdtempSync(join(tmpdir(), 'runtime-'))
+  auth = join(home, 'wa-auth')
+  legacy = join(home, 'app', 'runtime', 'wa-auth')
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const write = (folder: string, files: Record<string, unknown>) => {
+  mkdirSync(folder, { recursive: true })
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content))
+  }
+}
+const PAIRED = { 'creds.json': { registered: false, me: { id: '972501234567:1@s.whatsapp.net' } } }
+
+const boot = () => {
+  const shell = scriptedChannel()
+  startRuntime(shell.channel, join(home, 'app', 'runtime'), async () => engine as unknown as Engine)
+  const updates = () =>
+    shell.sent
+      .filter(({ name }) => name === 'connection-update')
+      .map(({ payload: { state, info } }) => (info ? `${state}: ${info}` : state))
+  const logs = () => shell.sent.filter(({ name }) => name === 'log').map(({ payload }) => payload.msg)
+  const last = (name: string) => shell.sent.findLast(message => message.name === name)?.payload
+  return { ...shell, updates, logs, last }
+}
+
+/** Lets everything run that waits for no timer: some turns of the event loop in a row without a file at work. */
+const settle = async () => {
+  for (let idle = 0; idle < 10; idle++) {
+    await new Promise(resolve => setImmediate(resolve))
+    if (process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))) idle = 0
+  }
+}
+const pass = async (ms: number) => {
+  await vi.advanceTimersByTimeAsync(ms)
+  await settle()
+}
+const heldSocket = () => {
+  const socket = engine.sockets.at(-1)
+  if (!socket) throw new Error('no socket was made')
+  return socket
+}
+const live = () => engine.sockets.filter(socket => !socket.ended)
+
+describe('start-up', () => {
+  it('says "boot" once all commands are there, and only then begins its log', () => {
+    const { sent, commands, logs } = boot()
+    expect([...commands.keys()]).toEqual(
+      'start stop sendText sendImage setImage clearImage checkOnWA status getRecentLogs'.split(' '),
+    )
+    expect(sent[0]).toEqual({ name: 'boot', payload: { ready: true } })
+    expect(logs()).toEqual([
+      `Ondrevo Zodadez runtime booted, AUTH_DIR=${auth}`,
+      'AUTH_DIR files: []',
+      'no saved creds — waiting for explicit pair request',
+    ])
+  })
+
+  it.each<[string, Record<string, unknown>, string, number]>([
+    ['resumes a pairing by QR code', PAIRED, 'saved creds found (registered=false, me=true) — auto-connecting...', 1],
+    [
+      'resumes a pairing by code',
+      { 'creds.json': { registered: true } },
+      'saved creds found (registered=true, me=false) — auto-connecting...',
+      1,
+    ],
+    [
+      'waits when nothing is paired',
+      { 'creds.json': { registered: false } },
+      'creds present but empty — waiting for explicit pair',
+      0,
+    ],
+    ['waits when the credentials are broken', { 'creds.json': '{"me":' }, 'auto-connect check failed: ', 0],
+  ])('%s', async (_, files, line, sockets) => {
+    write(auth, files)
+    const { logs } = boot()
+    await settle()
+    expect(logs().some(text => String(text).startsWith(line))).toBe(true)
+    expect(engine.sockets).toHaveLength(sockets)
+  })
+
+  it('brings an older folder over, but never mixes it with a pairing that is there', () => {
+    write(legacy, { ...PAIRED, 'pre-key-1.json': 'old', 'session-a.json': 'old' })
+    write(auth, { 'session-a.json': 'new' })
+    boot()
+    expect(readdirSync(auth).sort()).toEqual(['creds.json', 'pre-key-1.json', 'session-a.json'])
+    expect(readFileSync(join(auth, 'session-a.json'), 'utf8')).toBe('new')
+
+    rmSync(join(auth, 'pre-key-1.json'))
+    boot()
+    expect(existsSync(join(auth, 'pre-key-1.json'))).toBe(false)
+  })
+
+  it('falls back to its own folder when the lasting one cannot be made', () => {
+    write(home, { 'wa-auth': 'a file in the way' })
+    expect(boot().logs()[0]).toBe(`Ondrevo Zodadez runtime booted, AUTH_DIR=${legacy}`)
+  })
+
+  it('keeps the last 200 log entries', async () => {
+    const { say, last } = boot()
+    for (let i = 0; i < 300; i++) say('setImage', {})
+    say('getRecentLogs')
+    const { logs } = last('recent-logs') as { logs: { msg: string }[] }
+    expect(logs).toHaveLength(200)
+    expect(logs[0]?.msg).toBe('cached image null')
+  })
+})
+
+describe('pairing', () => {
+  it('goes from QR code through the restart to "ready"', async () => {
+    const { say, updates, last } = boot()
+    say('start')
+    await settle()
+    engine.sockets[0]?.update({ qr: 'first' })
+    await settle()
+    expect(last('connection-update')).toEqual({ state: 'qr', qrDataUrl: 'data:first' })
+
+    write(auth, PAIRED)
+    engine.sockets[0]?.close(515)
+    await pass(999)
+    expect(engine.sockets).toHaveLength(1)
+    await pass(1)
+    engine.sockets[1]?.open()
+    expect(updates()).toEqual(['connecting', 'qr', 'connecting: completing pairing', 'connecting', 'connected'])
+    expect(last('ready')).toEqual({ phoneNumber: '972501234567' })
+  })
+
+  it('asks for a code after 7 s, shows no QR code, and leaves the code out of the log', async () => {
+    write(auth, PAIRED)
+    const { say, updates, last, logs } = boot()
+    await settle()
+    say('start', { phoneNumber: '+972-50-1234567' })
+    await settle()
+    expect(logs()).toContain('wiped AUTH_DIR for fresh session (hasValidCreds=true, phoneMode=true)')
+    engine.sockets[1]?.update({ qr: 'unwanted' })
+    await pass(7000)
+    expect(last('connection-update')).toEqual({
+      state: 'pairing-code',
+      pairingCode: 'ABCD1234',
+      phoneNumber: '972501234567',
+    })
+    expect(updates()).not.toContain('qr')
+    expect(logs().join()).not.toContain('ABCD1234')
+  })
+
+  it('says why there is no code', async () => {
+    const { say, last } = boot()
+    say('start', { phoneNumber: '972501234567' })
+    await settle()
+    heldSocket().answers.requestPairingCode = () => Promise.reject(new Error('refused'))
+    await pass(7000)
+    expect(last('connection-update')).toEqual({ state: 'failed', error: 'בקשת קוד צימוד נכשלה: refused' })
+  })
+
+  it('asks for no code when the account is paired already', async () => {
+    write(auth, { 'creds.json': { registered: false, me: {}, account: {} } })
+    const { say } = boot()
+    await settle()
+    say('start', { phoneNumber: '972501234567', skipWipe: true })
+    await pass(7000)
+    expect(engine.sockets.flatMap(({ calls }) => calls)).toEqual(['end restart'])
+  })
+})
+
+describe('the end of a session', () => {
+  it.each<[string, number | undefined, boolean, unknown[], string, number]>([
+    ['a passing loss reconnects after 4 s', 428, true, ['disconnected', 'connecting'], 'connecting', 2],
+    ['so does an error without a code', undefined, true, ['disconnected', 'connecting'], 'connecting', 2],
+    ['without a pairing nothing follows', 408, false, ['disconnected'], 'disconnected', 1],
+    ['logged out keeps the credentials and waits', 401, true, ['logged-out'], 'logged-out', 1],
+  ])('%s', async (_, code, paired, updates, status, sockets) => {
+    if (paired) write(auth, PAIRED)
+    const runtime = boot()
+    if (!paired) runtime.say('start')
+    await settle()
+    engine.sockets[0]?.close(code)
+    expect(runtime.last('connection-update')?.error).toBe('gone')
+    await pass(4000)
+    expect(runtime.updates().slice(1)).toEqual(updates)
+    runtime.say('status')
+    expect(runtime.last('status-result')).toEqual({ status, phoneNumber: null })
+    expect(engine.sockets).toHaveLength(sockets)
+    expect(existsSync(join(auth, 'creds.json'))).toBe(paired)
+  })
+
+  it('"stop" ends without a word and calls off the reconnect', async () => {
+    write(auth, PAIRED)
+    const { say, last, updates } = boot()
+    await settle()
+    engine.sockets[0]?.close(428)
+    say('stop')
+    await pass(10_000)
+    expect(last('stop-result')).toEqual({ ok: true })
+    expect(updates()).toEqual(['connecting', 'disconnected'])
+    expect(engine.sockets).toHaveLength(1)
+  })
+
+  it('a logout leaves nothing on disk, in either place, not even what comes late', async () => {
+    write(legacy, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    const socket = heldSocket()
+    socket.answers.logout = () => Promise.reject(new Error('no link'))
+    say('stop', { logout: true })
+    await settle()
+    expect(last('stop-result')).toEqual({ ok: true })
+    expect(socket.calls).toEqual(['logout', 'end manual stop'])
+    await socket.config.auth.keys.set({})
+    socket.ev.emit('creds.update', {})
+    await settle()
+    expect(readdirSync(auth)).toEqual([])
+    expect(existsSync(legacy)).toBe(false)
+  })
+
+  it('a read error that passes wipes nothing and fails the start', async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    engine.sockets[0]?.close(401)
+    rmSync(join(auth, 'creds.json'))
+    mkdirSync(join(auth, 'creds.json'))
+    say('start')
+    await settle()
+    expect(last('start-result')).toMatchObject({ status: 'failed', error: expect.stringContaining('EISDIR') })
+    expect(readdirSync(auth)).toEqual(['creds.json'])
+  })
+})
+
+it('keeps at most one live socket and its promises, whatever comes between', async () => {
+  let seed = 7
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % below
+  }
+  for (let round = 0; round < 60; round++) {
+    engine = scriptedEngine()
+    engine.beforeAuth = async () => {
+      for (let i = random(4); i > 0; i--) await new Promise(resolve => setImmediate(resolve))
+    }
+    rmSync(home, { recursive: true, force: true })
+    write(auth, random(2) ? PAIRED : {})
+    const { say, sent, updates } = boot()
+    let starts = 0
+    const moves = [
+      () => {
+        starts++
+        say('start', random(2) ? {} : { phoneNumber: '123' })
+      },
+      () => say('stop', { logout: random(2) === 1 }),
+      () => live()[0]?.open(),
+      () => live()[0]?.close([428, 401, 515, undefined][random(4)]),
+      () => live()[0]?.update({ qr: 'text' }),
+      () => vi.advanceTimersByTimeAsync([10, 1000, 4000, 7000][random(4)] ?? 0),
+      () => new Promise(resolve => setImmediate(resolve)),
+    ]
+    for (let step = 0; step < 25; step++) await moves[random(moves.length)]?.()
+    await pass(0)
+    expect(live().length, `round ${round}`).toBeLessThanOrEqual(1)
+    expect(sent.filter(({ name }) => name === 'start-result')).toHaveLength(starts)
+
+    say('stop', { logout: true })
+    await settle()
+    const said = updates().length
+    for (const socket of engine.sockets) {
+      socket.open()
+      socket.close(428)
+      socket.ev.emit('creds.update', {})
+    }
+    await pass(10_000)
+    expect(live(), `round ${round}`).toEqual([])
+    expect(updates()).toHaveLength(said)
+    expect(readdirSync(auth)).toEqual([])
+  }
+})
+
+describe('invitations', () => {
+  const connected = async () => {
+    write(auth, PAIRED)
+    const runtime = boot()
+    await settle()
+    const socket = heldSocket()
+    socket.open()
+    const ask = async (name: string, payload?: object) => {
+      runtime.say(name, payload)
+      await settle()
+      return runtime.sent.at(-1)?.payload
+    }
+    return { ...runtime, socket, ask }
+  }
+
+  it('answers a start with the number when it is connected', async () => {
+    const { ask, updates } = await connected()
+    expect(await ask('start', { phoneNumber: '1' })).toEqual({ status: 'connected', phoneNumber: '972501234567' })
+    expect(updates()).toEqual(['connecting', 'connected'])
+  })
+
+  it('sends a text, and an image from the command or the cache', async () => {
+    const { ask, say, socket } = await connected()
+    const sent: unknown[] = []
+    socket.answers.sendMessage = (jid, content) => {
+      sent.push([jid, content])
+      return { key: { id: 'ID' } }
+    }
+    const image = (text: string) => Buffer.from(text)
+    const imageBase64 = image('own').toString('base64')
+    expect(await ask('sendText', { phone: '+972', text: 'hi', requestId: 7 })).toEqual({
+      ok: true,
+      messageId: 'ID',
+      requestId: 7,
+    })
+    expect(await ask('sendImage', { phone: 972, useCachedImage: true })).toEqual({ ok: false, error: 'no image data' })
+    await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64, text: 'hi' })
+    await ask('setImage', { imageBase64: image('cached').toString('base64'), mimeType: 'image/png' })
+    await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64 })
+    expect(await ask('sendImage', { phone: 972 })).toEqual({ ok: false, error: 'no image data' })
+    say('clearImage')
+    await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64, mimeType: 'image/webp' })
+
+    const to = '972@s.whatsapp.net'
+    expect(sent).toEqual([
+      [to, { text: 'hi' }],
+      [to, { image: image('own'), caption: 'hi', mimetype: 'image/jpeg' }],
+      [to, { image: image('cached'), caption: undefined, mimetype: 'image/png' }],
+      [to, { image: image('own'), caption: undefined, mimetype: 'image/webp' }],
+    ])
+  })
+
+  it.each<[string, () => unknown, object]>([
+    [
+      'refused by the service',
+      () => ({ attrs: { error: '463' } }),
+      { ok: false, error: 'the service refused the message (463)' },
+    ],
+    ['left unanswered', () => new Promise(() => {}), { ok: true, messageId: 'ID' }],
+    ['cut off from the answer', () => Promise.reject(new Error('Connection Closed')), { ok: true, messageId: 'ID' }],
+  ])('tells how a message went that was %s', async (_, answer, expected) => {
+    const { say, last, socket } = await connected()
+    socket.answers.waitForMessage = answer
+    say('sendText', { phone: '972', text: 'hi' })
+    await pass(10_000)
+    expect(last('send-result')).toEqual(expected)
+  })
+
+  it('checks numbers by their whole user part, and reports silence as a failure', async () => {
+    const { ask, socket } = await connected()
+    socket.answers.onWhatsApp = () => [{ jid: '97250:3@s.whatsapp.net', exists: true }]
+    expect(await ask('checkOnWA', { phones: ['+97250', 97250, '9725', ''], requestId: 'a' })).toEqual({
+      map: { 97250: true, 9725: false, '': false },
+      requestId: 'a',
+    })
+    socket.answers.onWhatsApp = () => undefined
+    expect(await ask('checkOnWA', { phones: ['97250'] })).toEqual({ ok: false, error: 'the service did not answer' })
+  })
+
+  it('does nothing without a connected session', async () => {
+    const { say, last } = boot()
+    for (const name of ['sendText', 'sendImage', 'checkOnWA']) say(name, { requestId: name })
+    await settle()
+    expect(last('check-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'checkOnWA' })
+    expect(last('send-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'sendImage' })
+  })
+})

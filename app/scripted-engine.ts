@@ -1,0 +1,107 @@
+import { EventEmitter } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Channel } from './channel'
+
+/** For tests: a socket that does nothing by itself, and remembers what it was asked. */
+export class ScriptedSocket {
+  readonly ev = new EventEmitter()
+  readonly calls: string[] = []
+  readonly authState: { creds: Record<string, unknown> }
+  user?: { id: string }
+  ended = false
+  /** Replaced by tests for a slow or failing answer. */
+  answers: Record<string, (...args: unknown[]) => unknown> = {}
+
+  constructor(
+    readonly config: { auth: { creds: Record<string, unknown>; keys: { set(data: object): Promise<void> } } },
+  ) {
+    this.authState = config.auth
+  }
+
+  #answer(name: string, args: unknown[], usual?: unknown) {
+    this.calls.push([name, ...args].join(' '))
+    return Promise.resolve(this.answers[name] ? this.answers[name](...args) : usual)
+  }
+
+  async end(error?: Error) {
+    await this.#answer('end', [error?.message])
+    this.ended = true
+  }
+  async logout() {
+    await this.#answer('logout', [])
+    this.ended = true
+  }
+  requestPairingCode = (phone: string) => this.#answer('requestPairingCode', [phone], 'ABCD1234')
+  onWhatsApp = (...phones: string[]) => this.#answer('onWhatsApp', phones, [])
+  sendMessage = (jid: string, content: unknown, options: { messageId: string }) =>
+    this.#answer('sendMessage', [jid, content, options], { key: { id: options.messageId } })
+  waitForMessage = (id: string) => this.#answer('waitForMessage', [id], { tag: 'ack', attrs: {} })
+
+  update(change: object) {
+    this.ev.emit('connection.update', change)
+  }
+  open(id = '972501234567:1@s.whatsapp.net') {
+    this.user = { id }
+    this.update({ connection: 'open' })
+  }
+  close(code?: number, message = 'gone') {
+    this.ended = true
+    this.update({ connection: 'close', lastDisconnect: { error: Object.assign(new Error(message), { code }) } })
+  }
+}
+
+/** The engine as the runtime sees it, on sockets that tests play. */
+export const scriptedEngine = () => {
+  const sockets: ScriptedSocket[] = []
+  return {
+    sockets,
+    /** Runs before the credentials are handed out, so that a test can come between. */
+    beforeAuth: async () => {},
+    Browsers: { ubuntu: (name: string) => ['Ubuntu', name, '22.04.4'] },
+    DisconnectReason: { restartRequired: 515, loggedOut: 401 },
+    USER_SERVER_JID: '@s.whatsapp.net',
+    delay: (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms)),
+    generateMessageIDV2: () => 'ID',
+    statusCodeOf: (error?: { code?: number }) => error?.code,
+    fetchLatestZodadezVersion: async () => ({ version: [2, 3000, 1] }),
+    makeEngineLogger: () => undefined,
+    renderQR: async (text: string) => `data:${text}`,
+    makeWASocket(config: ScriptedSocket['config']) {
+      const socket = new ScriptedSocket(config)
+      sockets.push(socket)
+      return socket
+    },
+    async useMultiFileAuthState(folder: string) {
+      await this.beforeAuth()
+      mkdirSync(folder, { recursive: true })
+      const path = join(folder, 'creds.json')
+      let creds: Record<string, unknown> = { registered: false }
+      try {
+        creds = JSON.parse(readFileSync(path, 'utf8'))
+      } catch {
+        // Nothing saved.
+      }
+      return {
+        state: { creds, keys: { set: async () => writeFileSync(join(folder, 'session-1.json'), '{}') } },
+        saveCreds: async () => writeFileSync(path, JSON.stringify(creds)),
+      }
+    },
+  }
+}
+
+/** The shell's channel, played: commands go in, messages are kept. */
+export const scriptedChannel = () => {
+  const listeners = new Map<string, (...values: unknown[]) => void>()
+  const sent: { name: string; payload: Record<string, unknown> }[] = []
+  const channel: Channel = {
+    on: (name, listener) => listeners.set(name, listener),
+    send: (name, payload) => sent.push({ name, payload }),
+  }
+  return {
+    channel,
+    sent,
+    commands: listeners,
+    say: (name: string, ...values: unknown[]) => listeners.get(name)?.(...values),
+  }
+}

@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { copyFileSync, mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { buildSync } from 'esbuild'
+
+export type Payload = Record<string, unknown>
+export type RuntimeProcess = ReturnType<typeof startRuntimeProcess>
+
+const DIST = resolve(import.meta.dirname, '../dist')
+
+/**
+ * Starts the built runtime as the phone does, with the terminal's shell in place of the phone's. Its own folder may be
+ * replaced at will, as an update does; the pairing lies in `place`, two levels above it.
+ */
+export function startRuntimeProcess(place: string, environment: Record<string, string> = {}) {
+  const shell = join(DIST, 'shell.cjs')
+  buildSync({
+    entryPoints: [join(import.meta.dirname, 'shell.ts')],
+    bundle: true,
+    platform: 'node',
+    outfile: shell,
+    logLevel: 'warning',
+  })
+  const folder = join(place, 'app', 'runtime')
+  mkdirSync(folder, { recursive: true })
+  copyFileSync(join(DIST, 'runtime.cjs'), join(folder, 'runtime.cjs'))
+
+  const child = spawn(process.execPath, [join(folder, 'runtime.cjs')], {
+    env: { ...process.env, ...environment, ZODADEZ_CHANNEL: shell },
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  const ended = once(child, 'exit')
+  const lines = createInterface({ input: child.stdout })
+  let asked = 0
+
+  /** The payload of the next reply or event that is wanted. */
+  const next = (wanted: (name: string, payload: Payload) => boolean): Promise<Payload> =>
+    new Promise(done => {
+      const listen = (line: string) => {
+        const { name, payload } = JSON.parse(line)
+        if (!wanted(name, payload)) return
+        lines.off('line', listen)
+        done(payload)
+      }
+      lines.on('line', listen)
+    })
+
+  const command = (name: string, payload?: Payload) => child.stdin.write(`${JSON.stringify({ name, payload })}\n`)
+
+  return {
+    child,
+    lines,
+    ended,
+    command,
+    next,
+    /** The next event of that name; of "connection-update" the one with that state. */
+    event: (name: string, state?: string) =>
+      next((said, payload) => said === name && (state === undefined || payload.state === state)),
+    /** Gives a command and waits for the reply that carries its id. */
+    ask(name: string, payload: Payload = {}): Promise<Payload> {
+      const requestId = `request-${++asked}`
+      const reply = next((_, { requestId: answered }) => answered === requestId)
+      command(name, { ...payload, requestId })
+      return reply
+    },
+    async kill(): Promise<void> {
+      child.kill('SIGKILL')
+      await ended
+    },
+  }
+}

@@ -1,0 +1,38 @@
+import { USER_SERVER } from '../Defaults/settings'
+import { jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
+
+const { WHATSAPP, LID, HOSTED, HOSTED_LID } = WAJIDDomains
+const HOSTED_DEVICE = 99
+
+/** A device's address as sessions know it, `user[_domain].device`. It names the device's rows in the key store. */
+export function addressOf(jid: string): string {
+  const { user, server, domainType, device = 0 } = decode(jid)
+  if (!user) {
+    throw new Error(
+      `JID decoded but user is empty: "${jid}" -> user: "${user}", server: "${server}", device: ${device}`,
+    )
+  }
+  if (device === HOSTED_DEVICE && server !== 'hosted' && server !== 'hosted.lid') {
+    throw new Error(`Unexpected non-hosted device JID with device 99. This ID seems invalid. ID:${jid}`)
+  }
+  return `${user}${domainType === WHATSAPP ? '' : `_${domainType}`}.${device}`
+}
+
+/** The phone-number address of a device, unless it is addressed by LID. */
+export function phoneNumberOf(jid: string): string | undefined {
+  const { user, domainType, device } = decode(jid)
+  if (domainType === LID || domainType === HOSTED_LID) return undefined
+  return jidEncode(user, domainType === HOSTED ? 'hosted' : USER_SERVER, device)
+}
+
+/** The two addresses of one device of a user. The hosted device has servers of its own. */
+export function deviceAddresses(pnUser: string, lidUser: string, device: number): [pn: string, lid: string] {
+  const [pnServer, lidServer] = device === HOSTED_DEVICE ? ['hosted', 'hosted.lid'] : [USER_SERVER, 'lid']
+  return [addressOf(jidEncode(pnUser, pnServer, device)), addressOf(jidEncode(lidUser, lidServer, device))]
+}
+
+function decode(jid: string) {
+  const parts = jidDecode(jid)
+  if (!parts) throw new Error(`Not a JID: "${jid}"`)
+  return parts
+}

@@ -1,0 +1,1 @@
+export { makeSignalRepository } from './repository'

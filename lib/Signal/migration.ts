@@ -1,0 +1,40 @@
+import type { Logger } from '../Types/logger'
+import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, jidDecode } from '../WABinary/jid-utils'
+import { deviceAddresses } from './address'
+import { bothRowsOf, moveSession, type SessionRows } from './session-rows'
+import { readRow } from './storage'
+
+/** Moves the open sessions with all of a user's devices to the user's LID, once that is known. */
+export async function migrateSession(
+  { keys }: SessionRows,
+  logger: Logger,
+  fromJid: string,
+  toJid: string,
+): Promise<{ migrated: number; skipped: number; total: number }> {
+  const [from, to] = [jidDecode(fromJid), jidDecode(toJid)]
+  if (!from || !to || !(isLidUser(toJid) || isHostedLidUser(toJid))) return { migrated: 0, skipped: 0, total: 0 }
+  if (!isPnUser(fromJid) && !isHostedPnUser(fromJid)) return { migrated: 0, skipped: 0, total: 1 }
+  const listed = await readRow(keys, 'device-list', from.user)
+  if (!listed) return { migrated: 0, skipped: 0, total: 0 }
+
+  const devices = new Set([...listed.map(Number), from.device ?? 0])
+  const addresses = [...devices].map(device => deviceAddresses(from.user, to.user, device))
+  const rows = await keys.get(
+    'session',
+    addresses.map(([pn]) => pn),
+  )
+  const toMove = addresses.filter(([pn]) => rows[pn])
+  let migrated = 0
+  for (const [pn, lid] of toMove) if (await moveSession(keys, pn, lid)) migrated++
+  if (migrated) logger.debug({ fromJid, migrated }, 'moved sessions to the LID')
+  return { migrated, skipped: toMove.length - migrated, total: toMove.length }
+}
+
+/** Deletes the sessions with these devices, under both addresses: one left there would come back. */
+export async function deleteSession(rows: SessionRows, jids: string[]): Promise<void> {
+  const ids = new Set<string>()
+  for (const jid of jids) {
+    for (const id of await bothRowsOf(rows, jid)) if (id) ids.add(id)
+  }
+  for (const id of ids) await rows.keys.withRowLock('session', id, () => rows.keys.set({ session: { [id]: null } }))
+}

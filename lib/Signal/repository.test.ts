@@ -1,0 +1,158 @@
+import { execFile } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test, vi } from 'vitest'
+import { BufferJSON } from '../Utils/buffer-json'
+import { makeTestDevice, type TestDevice } from './test-device'
+
+const GUEST = '123@s.whatsapp.net'
+const GUEST_LID = '777@lid'
+const HOST = '555@s.whatsapp.net'
+
+const write = ({ repository }: TestDevice, jid: string, text: string) =>
+  repository.encryptMessage({ jid, data: Buffer.from(text) })
+type Sent = Awaited<ReturnType<typeof write>>
+const read = async ({ repository }: TestDevice, jid: string, sent: Sent) =>
+  Buffer.from(await repository.decryptMessage({ jid, ...sent })).toString()
+
+async function startChat() {
+  const [host, guest] = [makeTestDevice(), makeTestDevice()]
+  await host.repository.injectE2ESession({ jid: GUEST, session: await guest.publishKeys() })
+  expect(await read(guest, HOST, await write(host, GUEST, 'hello'))).toBe('hello')
+  return { host, guest }
+}
+
+test('sends and replies at the same time on a slow store, while the LID becomes known: each is read exactly once', async () => {
+  const [host, guest] = [makeTestDevice({ delayMs: 2 }), makeTestDevice({ delayMs: 2 })]
+  await host.repository.injectE2ESession({ jid: GUEST, session: await guest.publishKeys() })
+  const underWay: { text: string; sent: Sent; toGuest: boolean }[] = []
+  const lost: string[] = []
+
+  const send = async (text: string) => {
+    const sent = host.keys.transaction(async () => {
+      const jid = underWay.length % 2 ? GUEST : ((await host.repository.lidMapping.getLIDForPN(GUEST)) ?? GUEST)
+      underWay.push({ text, sent: await write(host, jid, text), toGuest: true })
+      if (Math.random() < 0.1) throw new Error('the send failed after this device was encrypted for')
+    }, 'me')
+    await sent.catch(() => {})
+  }
+  const reply = async (text: string) => underWay.push({ text, sent: await write(guest, HOST, text), toGuest: false })
+  const deliver = async () => {
+    const [message] = underWay.splice(Math.floor(Math.random() * underWay.length), 1)
+    if (!message) return
+    const { text, sent, toGuest } = message
+    const reading = () => (toGuest ? read(guest, HOST, sent) : read(host, GUEST, sent))
+    const outcomes = await Promise.allSettled([reading(), reading()])
+    const texts = outcomes.flatMap(outcome => (outcome.status === 'fulfilled' ? [outcome.value] : []))
+    if (texts.join() !== text) lost.push(`${text}: ${outcomes.map(outcome => JSON.stringify(outcome))}`)
+  }
+
+  await send('first')
+  await deliver()
+  for (let round = 0; round < 300; round++) {
+    const work = [send(`host ${round}`), reply(`guest ${round}`), deliver(), deliver()]
+    if (round === 150) work.push(host.repository.lidMapping.storeLIDPNMappings([{ lid: GUEST_LID, pn: GUEST }]))
+    await Promise.all(work)
+  }
+  while (underWay.length) await deliver()
+  expect(lost).toEqual([])
+  expect([...host.rows.keys()].filter(row => row.startsWith('session'))).toEqual(['session 777_1.0'])
+}, 60_000)
+
+test('a device killed right after it has encrypted goes on, and the peer reads everything', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'killed-'))
+  const guest = makeTestDevice()
+  const run = async (input: object) => {
+    const script = `
+      import { writeSync } from 'node:fs'
+      import { pino } from 'pino'
+      import { makeSignalRepository } from './lib/Signal'
+      import { BufferJSON } from './lib/Utils/buffer-json'
+      import { addTransactionCapability } from './lib/Utils/key-store'
+      import { useMultiFileAuthState } from './lib/Utils/use-multi-file-auth-state'
+      const { session, reply, jid, text } = JSON.parse(process.argv.at(-1), BufferJSON.reviver)
+      const { state, saveCreds } = await useMultiFileAuthState(${JSON.stringify(folder)})
+      await saveCreds()
+      const logger = pino({ level: 'silent' })
+      const keys = addTransactionCapability(state.keys, logger, { maxCommitRetries: 1 })
+      const repository = makeSignalRepository({ creds: state.creds, keys }, logger)
+      if (session) await repository.injectE2ESession({ jid, session })
+      if (reply) await repository.decryptMessage({ jid, ...reply })
+      await keys.transaction(async () => {
+        const sent = await repository.encryptMessage({ jid, data: Buffer.from(text) })
+        writeSync(1, JSON.stringify(sent, BufferJSON.replacer))
+        process.kill(process.pid, 'SIGKILL')
+      }, 'me')`
+    const argument = JSON.stringify({ jid: GUEST, ...input }, BufferJSON.replacer)
+    const killed = promisify(execFile)(process.execPath, [
+      '--import',
+      'tsx',
+      '--input-type=module',
+      '-e',
+      script,
+      argument,
+    ])
+    return JSON.parse((await killed.catch(error => error)).stdout, BufferJSON.reviver) as Sent
+  }
+
+  const sent = [await run({ text: 'one', session: await guest.publishKeys() }), await run({ text: 'two' })]
+  expect(await read(guest, HOST, sent[1]!)).toBe('two')
+  const reply = await write(guest, HOST, 'reply')
+  sent.push(await run({ text: 'three', reply }), await run({ text: 'four' }))
+  for (const [index, text] of [
+    [3, 'four'],
+    [0, 'one'],
+    [2, 'three'],
+  ] as const) {
+    expect(await read(guest, HOST, sent[index]!)).toBe(text)
+  }
+  await rm(folder, { recursive: true })
+}, 60_000)
+
+test('a forged pre-key message destroys nothing, a new identity begins a new session', async () => {
+  const { host, guest } = await startChat()
+  await read(host, GUEST, await write(guest, HOST, 'hello host'))
+  const before = new Map(host.rows)
+  const stranger = makeTestDevice()
+  await stranger.repository.injectE2ESession({ jid: HOST, session: await host.publishKeys() })
+  const { type, ciphertext } = await write(stranger, HOST, 'hello')
+  const forged = Buffer.from(ciphertext)
+  forged[forged.length - 30]! ^= 1
+  await expect(read(host, GUEST, { type, ciphertext: forged })).rejects.toThrow()
+  for (const [row, value] of before) expect(host.rows.get(row)).toBe(value)
+  expect(await read(guest, HOST, await write(host, GUEST, 'still here'))).toBe('still here')
+
+  expect(await read(host, GUEST, { type, ciphertext })).toBe('hello')
+  expect(host.rows.get('identity-key 123.0')).toEqual((await stranger.publishKeys()).identityKey)
+  expect(await read(stranger, HOST, await write(host, GUEST, 'a new phone?'))).toBe('a new phone?')
+})
+
+test('a store that fails to read costs no session', async () => {
+  const { host, guest } = await startChat()
+  const session = await guest.publishKeys()
+  const row = host.rows.get('session 123.0')
+  vi.spyOn(host.store, 'get').mockImplementation(async type => {
+    if (type === 'session') throw new Error('too many open files')
+    return {}
+  })
+  await expect(host.repository.injectE2ESession({ jid: GUEST, session })).rejects.toThrow('too many open files')
+  expect(await host.repository.validateSession(GUEST)).toEqual({ exists: false, reason: 'validation error' })
+  vi.restoreAllMocks()
+  expect(host.rows.get('session 123.0')).toBe(row)
+})
+
+test.each([
+  ['7@lid', '7_1.0'],
+  ['7:5@s.whatsapp.net', '7.5'],
+  ['7:99@hosted', '7_128.99'],
+  ['7:3@hosted.lid', '7_129.3'],
+  ['7:99@s.whatsapp.net', /device 99/],
+  ['@s.whatsapp.net', /user is empty/],
+  ['7', /Not a JID/],
+])('the address of %s is %s', (jid, address) => {
+  const { jidToSignalProtocolAddress } = makeTestDevice().repository
+  if (typeof address === 'string') expect(jidToSignalProtocolAddress(jid)).toBe(address)
+  else expect(() => jidToSignalProtocolAddress(jid)).toThrow(address)
+})

@@ -1,0 +1,71 @@
+import type { Logger } from '../Types/logger'
+import type { SignalRepository } from '../Types/signal'
+import { addressOf } from './address'
+import { makeLIDMappingStore, type PnToLIDFunc } from './lid-mapping'
+import { deleteSession, migrateSession } from './migration'
+import {
+  buildSession,
+  decryptMessage,
+  decryptPreKeyMessage,
+  encryptMessage,
+  PREKEY_TYPE,
+  type SessionRecord,
+} from './Session'
+import { followMapping, type SessionRows, sessionRowOf, withSessionRow } from './session-rows'
+import { makeSignalStorage, type SignalAuth, withIdentities } from './storage'
+
+/** Everything that encrypts and decrypts for one socket. Its state lies in the key store, but for what it looks up often. */
+export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFunc?: PnToLIDFunc): SignalRepository {
+  const { keys } = auth
+  const lidMapping = makeLIDMappingStore(keys, logger, pnToLIDFunc)
+  const storage = makeSignalStorage(auth, logger)
+  const identityStorage = withIdentities(storage, keys, logger)
+  const rows: SessionRows = { keys, lidMapping }
+
+  async function findRecord(jid: string): Promise<SessionRecord | null> {
+    const record = await storage.loadSession(await sessionRowOf(rows, jid))
+    if (record?.open || !(await followMapping(rows, jid))) return record
+    return storage.loadSession(await sessionRowOf(rows, jid))
+  }
+
+  return {
+    decryptMessage: ({ jid, type, ciphertext }) =>
+      withSessionRow(rows, jid, id =>
+        type === 'pkmsg'
+          ? decryptPreKeyMessage(identityStorage, id, ciphertext)
+          : decryptMessage(storage, id, ciphertext),
+      ),
+
+    async encryptMessage({ jid, data }) {
+      const { type, body } = await withSessionRow(rows, jid, id => encryptMessage(storage, id, data))
+      return { type: type === PREKEY_TYPE ? 'pkmsg' : 'msg', ciphertext: body }
+    },
+
+    async getSessionInfo(jid) {
+      const open = (await findRecord(jid))?.open
+      return open ? { baseKey: open.baseKey, registrationId: open.registrationId } : null
+    },
+
+    async injectE2ESession({ jid, session }) {
+      logger.trace({ jid }, 'injecting E2EE session')
+      await withSessionRow(rows, jid, id => buildSession(storage, id, session))
+    },
+
+    jidToSignalProtocolAddress: addressOf,
+    lidMapping,
+
+    async validateSession(jid) {
+      try {
+        const record = await findRecord(jid)
+        if (!record) return { exists: false, reason: 'no session' }
+        return record.open ? { exists: true } : { exists: false, reason: 'no open session' }
+      } catch {
+        return { exists: false, reason: 'validation error' }
+      }
+    },
+
+    deleteSession: jids => deleteSession(rows, jids),
+    migrateSession: (fromJid, toJid) => migrateSession(rows, logger, fromJid, toJid),
+    close: lidMapping.close,
+  }
+}

@@ -1,0 +1,58 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pino } from 'pino'
+import type { SignalDataSet, SignalKeyStore } from '../Types/auth'
+import type { E2ESession } from '../Types/signal'
+import { initAuthCreds } from '../Utils/auth-utils'
+import { Curve, generateSignalPubKey } from '../Utils/crypto'
+import { addTransactionCapability } from '../Utils/key-store'
+import { makeSignalRepository } from '.'
+
+export const logger = pino({ level: 'silent' })
+
+/** A whole device for tests, its key store in memory. Every access to it takes a random time up to `delayMs`. */
+export function makeTestDevice({ delayMs = 0 } = {}) {
+  const creds = initAuthCreds()
+  const rows = new Map<string, unknown>()
+  const wait = () => (delayMs ? sleep(Math.random() * delayMs) : undefined)
+  const store: SignalKeyStore = {
+    async get(type, ids) {
+      await wait()
+      return Object.fromEntries(ids.map(id => [id, (rows.get(`${type} ${id}`) ?? null) as never]))
+    },
+    async set(data: SignalDataSet) {
+      await wait()
+      for (const [type, entries] of Object.entries(data)) {
+        for (const [id, value] of Object.entries(entries)) {
+          if (value === null) rows.delete(`${type} ${id}`)
+          else rows.set(`${type} ${id}`, value)
+        }
+      }
+    },
+  }
+  const keys = addTransactionCapability(store, logger, { maxCommitRetries: 1 })
+  let lastPreKeyId = 0
+
+  return {
+    creds,
+    /** What is stored, under "type id". */
+    rows,
+    store,
+    keys,
+    repository: makeSignalRepository({ creds, keys }, logger),
+
+    async publishKeys(): Promise<E2ESession> {
+      const preKey = Curve.generateKeyPair()
+      const preKeyId = ++lastPreKeyId
+      await keys.set({ 'pre-key': { [preKeyId]: preKey } })
+      const { keyId, keyPair, signature } = creds.signedPreKey
+      return {
+        registrationId: creds.registrationId,
+        identityKey: generateSignalPubKey(creds.signedIdentityKey.public),
+        signedPreKey: { keyId, publicKey: generateSignalPubKey(keyPair.public), signature },
+        preKey: { keyId: preKeyId, publicKey: generateSignalPubKey(preKey.public) },
+      }
+    },
+  }
+}
+
+export type TestDevice = ReturnType<typeof makeTestDevice>
