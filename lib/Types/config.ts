@@ -18,6 +18,9 @@ export interface CacheStore {
   set<T>(key: string, value: T): unknown
   del(key: string): unknown
   flushAll(): unknown
+  /** Many at once, where the cache can do that. */
+  mget?<T>(keys: string[]): Record<string, T | undefined> | Promise<Record<string, T | undefined>>
+  mset?<T>(entries: { key: string; value: T }[]): unknown
 }
 
 export interface HttpOptions {
@@ -78,7 +81,8 @@ export interface SocketConfig {
   placeholderResendCache?: CacheStore
 }
 
-export type PatchedMessage = WAMessageContent | (WAMessageContent & { recipientJid: string })[]
+/** One message for all, or one for each of them. */
+export type PatchedMessage = WAMessageContent | { recipientJid: string; message: WAMessageContent }[]
 
 /** What a caller of `makeWASocket` must give, and may. */
 export type UserFacingSocketConfig = Partial<SocketConfig> & { auth: AuthState }

@@ -62,6 +62,19 @@ export function withoutToken({ senderTimestamp }: TrustedContactTokenRow): Trust
   return senderTimestamp ? { token: Buffer.alloc(0), senderTimestamp } : null
 }
 
+/** A contact's row. A token that has expired is cleared from it first. */
+export const readTcToken = (
+  keys: TransactionalKeyStore,
+  storageJid: string,
+): Promise<TrustedContactTokenRow | null | undefined> =>
+  withTcTokens(keys, async () => {
+    const row = await readRow(keys, storageJid)
+    if (!row?.token?.length || !isTcTokenExpired(row.timestamp)) return row
+    const rest = withoutToken(row)
+    await keys.set({ tctoken: { [storageJid]: rest } })
+    return rest
+  })
+
 /** Adds the contact's token to the content of a stanza. Without a usable one the stanza goes as it is. */
 export async function buildTcTokenFromJid(options: {
   authState: { keys: TransactionalKeyStore }
@@ -71,21 +84,12 @@ export async function buildTcTokenFromJid(options: {
 }): Promise<BinaryNode[] | undefined> {
   const { authState, jid, baseContent = [], getLIDForPN } = options
   try {
-    const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
-    const token = await withTcTokens(authState.keys, () => readOrClearToken(authState.keys, storageJid))
-    if (token) baseContent.push({ tag: 'tctoken', attrs: {}, content: token })
+    const row = await readTcToken(authState.keys, await resolveTcTokenJid(jid, getLIDForPN))
+    if (row?.token.length) baseContent.push({ tag: 'tctoken', attrs: {}, content: row.token })
   } catch {
     // The token is an extra: nothing fails for want of one.
   }
   return baseContent.length ? baseContent : undefined
-}
-
-async function readOrClearToken(keys: SignalKeyStore, storageJid: string): Promise<Uint8Array | undefined> {
-  const row = await readRow(keys, storageJid)
-  if (!row?.token?.length) return undefined
-  if (!isTcTokenExpired(row.timestamp)) return row.token
-  await keys.set({ tctoken: { [storageJid]: withoutToken(row) } })
-  return undefined
 }
 
 /** Keeps the contacts' tokens that a "tokens" child brings, unless newer ones are there. */

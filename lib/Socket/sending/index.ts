@@ -1,7 +1,69 @@
+import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
+import { makeMutex } from '../../Utils/make-mutex'
+import { makeMediaConnection } from '../../Utils/media-connection'
+import { getWAUploadToServer } from '../../Utils/media-upload'
+import { MessageRetryManager } from '../../Utils/message-retry-manager'
+import { makeTimedCache } from '../../Utils/timed-cache'
+import { extendLayer } from '../layer'
+import { membersOf } from '../members'
 import { makeNewsletterSocket } from '../newsletters'
+import { issuePrivacyTokens } from './contact-tokens'
+import { sendPeerDataOperationMessage, updateMemberLabel } from './control-messages'
+import { getUSyncDevices } from './devices'
+import { updateMediaMessage } from './media-messages'
+import { createParticipantNodes } from './participants'
+import { readMessages, sendReceipt, sendReceipts } from './receipts'
+import { relayMessage } from './relay'
+import { sendMessage } from './send-message'
+import { assertSessions } from './sessions'
+import type { SendingState } from './state'
 
 export type MessagesSocket = ReturnType<typeof makeMessagesSocket>
 
 /** Outgoing messages and receipts. */
-export const makeMessagesSocket = (config: SocketConfig) => makeNewsletterSocket(config)
+export function makeMessagesSocket(config: SocketConfig) {
+  const inner = makeNewsletterSocket(config)
+  const { logger, enableRecentMessageCache, maxMsgRetryCount } = config
+  const { refreshMediaConn, getMediaHost } = makeMediaConnection({ query: inner.query, logger })
+  const sending: SendingState = {
+    inner,
+    config,
+    userDevicesCache: config.userDevicesCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.USER_DEVICES }),
+    devicesMutex: makeMutex(),
+    messageRetryManager: enableRecentMessageCache ? new MessageRetryManager(logger, maxMsgRetryCount) : null,
+    issuing: new Set(),
+    getMediaHost,
+    waUploadToServer: getWAUploadToServer(config, refreshMediaConn),
+  }
+  const { userDevicesCache, devicesMutex, messageRetryManager, waUploadToServer } = sending
+  inner.registerSocketEndHandler(() => {
+    if (!config.userDevicesCache) userDevicesCache.flushAll()
+    messageRetryManager?.clear()
+  })
+
+  const own = membersOf(sending)
+  return extendLayer(inner, {
+    userDevicesCache,
+    devicesMutex,
+    messageRetryManager,
+
+    sendMessage: own(sendMessage),
+    relayMessage: own(relayMessage),
+    createParticipantNodes: own(createParticipantNodes),
+    getUSyncDevices: own(getUSyncDevices),
+    assertSessions: own(assertSessions),
+    issuePrivacyTokens: own(issuePrivacyTokens),
+
+    sendReceipt: own(sendReceipt),
+    sendReceipts: own(sendReceipts),
+    readMessages: own(readMessages),
+    sendPeerDataOperationMessage: own(sendPeerDataOperationMessage),
+    updateMemberLabel: own(updateMemberLabel),
+
+    refreshMediaConn,
+    getMediaHost,
+    waUploadToServer,
+    updateMediaMessage: own(updateMediaMessage),
+  })
+}

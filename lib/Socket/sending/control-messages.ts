@@ -1,0 +1,48 @@
+import { proto } from '../../../ZIZidur'
+import { StatusError } from '../../Types/status-error'
+import { unixTimestampSeconds } from '../../Utils/numbers'
+import { jidNormalizedUser } from '../../WABinary/jid-utils'
+import { relayMessage } from './relay'
+import type { SendingState } from './state'
+
+/** Messages that say nothing in a chat, but ask or change something. */
+const { Type } = proto.Message.ProtocolMessage
+
+/** Asks the own phone for something that only it has. The answer comes as a message. */
+export async function sendPeerDataOperationMessage(
+  sending: SendingState,
+  request: proto.Message.PeerDataOperationRequestMessage,
+): Promise<string> {
+  const { me } = sending.inner.authState.creds
+  if (!me?.id) throw new StatusError('Not authenticated')
+  const protocolMessage = {
+    peerDataOperationRequestMessage: request,
+    type: Type.PEER_DATA_OPERATION_REQUEST_MESSAGE,
+  }
+  return relayMessage(
+    sending,
+    jidNormalizedUser(me.id),
+    { protocolMessage },
+    {
+      additionalAttributes: { category: 'peer', push_priority: 'high_force' },
+      additionalNodes: [{ tag: 'meta', attrs: { appdata: 'default' } }],
+    },
+  )
+}
+
+const LONGEST_LABEL = 30
+
+/** Changes what stands beside the own name in a group. */
+export function updateMemberLabel(sending: SendingState, jid: string, label: string): Promise<string> {
+  const memberLabel = {
+    // Half a character that takes two code units would arrive as garbage
+    label: label.slice(0, LONGEST_LABEL).replace(/[\uD800-\uDBFF]$/, ''),
+    labelTimestamp: unixTimestampSeconds(),
+  }
+  return relayMessage(
+    sending,
+    jid,
+    { protocolMessage: { type: Type.GROUP_MEMBER_LABEL_CHANGE, memberLabel } },
+    { additionalNodes: [{ tag: 'meta', attrs: { tag_reason: 'user_update', appdata: 'member_tag' } }] },
+  )
+}

@@ -1,0 +1,19 @@
+import type { WAMessage } from '../../Types/message'
+import { assertMeId } from '../../Utils/auth-utils'
+import { renewMediaLocation } from '../../Utils/media-retry'
+import { assertMediaContent } from '../../Utils/message-download'
+import { emit } from '../emit'
+import type { SendingState } from './state'
+
+/** The file of a message has left the media hosts: has the own phone upload it again, and gives its new place. */
+export async function updateMediaMessage(
+  { inner, config, getMediaHost }: SendingState,
+  message: WAMessage,
+): Promise<WAMessage> {
+  const content = assertMediaContent(message.message)
+  const { ev, sendNode, authState } = inner
+  const meId = assertMeId(authState.creds)
+  await renewMediaLocation(message.key, content, { meId, ev, sendNode, getMediaHost, logger: config.logger })
+  emit(inner, 'messages.update', [{ key: message.key, update: { message: message.message } }])
+  return message
+}

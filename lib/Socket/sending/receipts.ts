@@ -1,0 +1,54 @@
+import type { WAMessageKey } from '../../Types/message'
+import { StatusError } from '../../Types/status-error'
+import { aggregateMessageKeysNotFromMe } from '../../Utils/message-records'
+import { unixTimestampSeconds } from '../../Utils/numbers'
+import { isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import type { SendingState } from './state'
+
+/**
+ * What became of a message. Without a type it has arrived; "read-self" tells only the own devices that it was read, and
+ * "sender" answers what another of them has sent.
+ */
+export type MessageReceiptType = 'read' | 'read-self' | 'sender' | 'peer_msg' | 'inactive' | 'hist_sync'
+
+/** One receipt for messages of one sender in one chat. */
+export async function sendReceipt(
+  { inner, config }: SendingState,
+  jid: string,
+  participant: string | undefined,
+  messageIds: string[],
+  type?: MessageReceiptType,
+): Promise<void> {
+  const [id, ...others] = messageIds
+  if (!id) throw new StatusError('missing ids in receipt')
+
+  const isRead = type === 'read' || type === 'read-self'
+  const isOwnToPerson = type === 'sender' && (isPnUser(jid) || isLidUser(jid))
+  const attrs = {
+    id,
+    t: isRead ? unixTimestampSeconds().toString() : undefined,
+    ...(isOwnToPerson ? { recipient: jid, to: participant } : { to: jid, participant }),
+    type,
+  }
+  config.logger.debug({ attrs, messageIds }, 'sending receipt for messages')
+  const items = others.map(other => ({ tag: 'item', attrs: { id: other } }))
+  const content = items.length ? [{ tag: 'list', attrs: {}, content: items }] : undefined
+  await inner.sendNode({ tag: 'receipt', attrs, content })
+}
+
+/** Messages of the account itself need none. */
+export async function sendReceipts(
+  sending: SendingState,
+  keys: WAMessageKey[],
+  type?: MessageReceiptType,
+): Promise<void> {
+  for (const { jid, participant, messageIds } of aggregateMessageKeysNotFromMe(keys)) {
+    await sendReceipt(sending, jid, participant, messageIds, type)
+  }
+}
+
+/** Tells the senders that their messages were read, unless the account keeps that to itself. */
+export async function readMessages(sending: SendingState, keys: WAMessageKey[]): Promise<void> {
+  const { readreceipts } = await sending.inner.fetchPrivacySettings()
+  await sendReceipts(sending, keys, readreceipts === 'all' ? 'read' : 'read-self')
+}

@@ -1,0 +1,112 @@
+import type { AuthenticationCreds } from '../../Types/auth'
+import type { WAMessageContent } from '../../Types/message'
+import { assertMeId } from '../../Utils/auth-utils'
+import { generateMessageIDV2 } from '../../Utils/identifiers'
+import { encodeNewsletterMessage } from '../../Utils/message-plaintext'
+import { normalizeMessageContent } from '../../Utils/message-records'
+import { getMessageReportingToken, shouldIncludeReportingToken } from '../../Utils/reporting-utils'
+import { encodeSignedDeviceIdentity } from '../../Utils/validate-connection'
+import { isJidGroup, isJidNewsletter, isJidStatusBroadcast } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { issueTokenWhenDue, readContactTokens } from './contact-tokens'
+import type { Outgoing, RelayMessageOptions, Sealed } from './outgoing'
+import { sealAgain } from './resend'
+import { getMediaType, getMessageType } from './stanza-type'
+import type { SendingState } from './state'
+import { plainForNewsletter, sealForGroup } from './to-group'
+import { sealForPerson } from './to-person'
+
+/**
+ * Encrypts a finished message for everyone who is to read it, and sends it. Gives its id. The messages of an account
+ * leave one at a time, in the order of the calls.
+ */
+export async function relayMessage(
+  sending: SendingState,
+  jid: string,
+  message: WAMessageContent,
+  options: RelayMessageOptions = {},
+): Promise<string> {
+  const { inner, config } = sending
+  const { creds, keys } = inner.authState
+  const id = options.messageId || generateMessageIDV2(assertMeId(creds))
+  const outgoing: Outgoing = { id, jid, message, options, me: creds.me!, encAttrs: encAttrsOf(message) }
+
+  let hasLeft = false
+  const send = async () => {
+    await sealAndSend(sending, outgoing)
+    hasLeft = true
+  }
+  try {
+    await keys.transaction(send, outgoing.me.id)
+  } catch (error) {
+    // What has left can't be taken back, and whoever is told of a failure sends it again
+    if (!hasLeft) throw error
+    config.logger.error({ error, msgId: id }, 'failed to store what belongs to a sent message')
+  }
+  return id
+}
+
+async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<void> {
+  const { inner, messageRetryManager } = sending
+  const { id, jid, message, options } = outgoing
+  const { participant, additionalAttributes, additionalNodes = [] } = options
+  const isNewsletter = isJidNewsletter(jid)
+  const isToPerson = !isNewsletter && !isShared(jid) && !participant && additionalAttributes?.category !== 'peer'
+
+  const { content, attrs, beginsSession, reported } = await seal(sending, outgoing)
+  const tokens = isToPerson ? await readContactTokens(sending, jid) : undefined
+  const token = inner.serverProps.privacyTokenOn1to1 ? tokens?.row?.token : undefined
+  await inner.sendNode({
+    tag: 'message',
+    attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...attrs },
+    content: [
+      ...content,
+      ...(beginsSession ? [deviceIdentity(inner.authState.creds)] : []),
+      ...reportingNodes(sending, outgoing, reported),
+      ...(token?.length ? [{ tag: 'tctoken', attrs: {}, content: token }] : []),
+      ...(isNewsletter ? [] : additionalNodes),
+    ],
+  })
+  if (tokens) issueTokenWhenDue(sending, outgoing, tokens)
+  if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jid, id, message)
+}
+
+const isShared = (jid: string) => isJidGroup(jid) || isJidStatusBroadcast(jid)
+
+function seal(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
+  const { jid, options } = outgoing
+  if (isJidNewsletter(jid)) return plainForNewsletter(sending, outgoing)
+  if (options.participant) return sealAgain(sending, outgoing, options.participant)
+  return isShared(jid) ? sealForGroup(sending, outgoing) : sealForPerson(sending, outgoing)
+}
+
+/** Tells the recipients' service of media, and their phones not to mention what they can't decrypt. */
+function encAttrsOf(message: WAMessageContent): BinaryNode['attrs'] {
+  const { pinInChatMessage, reactionMessage } = normalizeMessageContent(message) ?? {}
+  return {
+    mediatype: getMediaType(message),
+    'decrypt-fail': pinInChatMessage || reactionMessage ? 'hide' : undefined,
+  }
+}
+
+const deviceIdentity = ({ account }: AuthenticationCreds): BinaryNode => ({
+  tag: 'device-identity',
+  attrs: {},
+  content: encodeSignedDeviceIdentity(account!, true),
+})
+
+function reportingNodes(
+  { config }: SendingState,
+  { id, jid }: Outgoing,
+  reported: WAMessageContent | undefined,
+): BinaryNode[] {
+  if (!reported || !shouldIncludeReportingToken(reported)) return []
+  try {
+    const key = { id, fromMe: true, remoteJid: jid }
+    const node = getMessageReportingToken(encodeNewsletterMessage(reported), reported, key)
+    return node ? [node] : []
+  } catch (error) {
+    config.logger.warn({ jid, trace: (error as Error).stack }, 'failed to attach reporting token')
+    return []
+  }
+}

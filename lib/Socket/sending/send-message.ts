@@ -1,0 +1,81 @@
+import { WA_DEFAULT_EPHEMERAL } from '../../Defaults/constants'
+import type { WAMessage } from '../../Types/message'
+import type { AnyMessageContent, MessageFromContentOptions } from '../../Types/message-content'
+import { assertMeId } from '../../Utils/auth-utils'
+import { generateMessageIDV2 } from '../../Utils/identifiers'
+import { generateWAMessage } from '../../Utils/messages'
+import { isJidGroup } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import type { RelayMessageOptions } from './outgoing'
+import { relayMessage } from './relay'
+import type { SendingState } from './state'
+
+export type MiscMessageGenerationOptions = Partial<MessageFromContentOptions> &
+  Pick<RelayMessageOptions, 'useCachedGroupMetadata' | 'statusJidList'>
+
+/** Says something in a chat. Gives the message as it was sent, or nothing when only a group's setting has changed. */
+export async function sendMessage(
+  sending: SendingState,
+  jid: string,
+  content: AnyMessageContent,
+  options: MiscMessageGenerationOptions = {},
+): Promise<WAMessage | undefined> {
+  const { inner } = sending
+  const userJid = assertMeId(inner.authState.creds)
+  const { disappearingMessagesInChat: disappearing } = content
+  if (disappearing !== undefined && isJidGroup(jid)) {
+    await inner.groupToggleEphemeral(jid, disappearing === true ? WA_DEFAULT_EPHEMERAL : Number(disappearing))
+    return undefined
+  }
+
+  const message = await generateWAMessage(jid, content, { ...generationOptions(sending, userJid), ...options })
+  await relayMessage(sending, jid, message.message ?? {}, {
+    messageId: message.key.id ?? undefined,
+    useCachedGroupMetadata: options.useCachedGroupMetadata,
+    statusJidList: options.statusJidList,
+    ...extrasOf(content),
+  })
+  if (sending.config.emitOwnEvents) process.nextTick(upsertOwn, sending, message)
+  return message
+}
+
+const generationOptions = (
+  { inner, config, waUploadToServer: upload }: SendingState,
+  userJid: string,
+): MessageFromContentOptions => ({
+  logger: config.logger,
+  userJid,
+  getProfilePicUrl: inner.profilePictureUrl,
+  getCallLink: inner.createCallLink,
+  upload,
+  mediaCache: config.mediaCache,
+  options: config.options,
+  messageId: generateMessageIDV2(userJid),
+})
+
+/** What the service wants to know of a message that it can't read. */
+function extrasOf({
+  delete: deleted,
+  edit,
+  pin,
+  poll,
+  event,
+}: AnyMessageContent): Pick<RelayMessageOptions, 'additionalAttributes' | 'additionalNodes'> {
+  const meta = (attrs: BinaryNode['attrs']) => ({ additionalNodes: [{ tag: 'meta', attrs }] })
+  // Administrators may delete what others wrote
+  if (deleted) return { additionalAttributes: { edit: isJidGroup(deleted.remoteJid) && !deleted.fromMe ? '8' : '7' } }
+  if (edit) return { additionalAttributes: { edit: '1' } }
+  if (pin) return { additionalAttributes: { edit: '2' } }
+  if (poll) return meta({ polltype: 'creation' })
+  if (event) return meta({ event_type: 'creation' })
+  return {}
+}
+
+/** The app hears of what it sent as it hears of every other message. */
+async function upsertOwn({ inner }: SendingState, message: WAMessage): Promise<void> {
+  try {
+    await inner.messageMutex.mutex(() => inner.upsertMessage(message, 'append'))
+  } catch (error) {
+    inner.onUnexpectedError(error, 'upserting a sent message')
+  }
+}

@@ -1,0 +1,61 @@
+import { parseAndInjectE2ESessions } from '../../Utils/signal'
+import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { answerTo, type SendingState } from './state'
+
+/**
+ * Makes sure that there is a session with each of these devices; `force` begins new ones with all of them. Tells whether
+ * the service had to be asked. When it refuses some devices, the others have their sessions before this fails.
+ */
+export async function assertSessions(sending: SendingState, jids: string[], force: boolean): Promise<boolean> {
+  const bundles = await fetchKeyBundles(sending, jids, force)
+  if (bundles) await parseAndInjectE2ESessions(bundles, sending.inner.signalRepository)
+  return !!bundles
+}
+
+/** The same for a message that is about to leave: a device that the service refuses costs nobody else the message. */
+export async function prepareSessions(sending: SendingState, jids: string[]): Promise<void> {
+  const bundles = await fetchKeyBundles(sending, jids, false)
+  if (!bundles) return
+  try {
+    await parseAndInjectE2ESessions(bundles, sending.inner.signalRepository)
+  } catch (error) {
+    sending.config.logger.warn({ error }, 'no session with some of the devices')
+  }
+}
+
+/** Asks for the keys of the devices that lack a session, or of all. Gives nothing when none are needed. */
+async function fetchKeyBundles(
+  { inner }: SendingState,
+  jids: string[],
+  force: boolean,
+): Promise<BinaryNode | undefined> {
+  const devices = [...new Set(jids)]
+  const hasSession = force ? [] : await Promise.all(devices.map(inner.signalRepository.validateSession))
+  const lacking = devices.filter((_, at) => !hasSession[at]?.exists)
+  const users = await underLIDs(inner, lacking)
+  if (!users.length) return undefined
+
+  return answerTo(
+    inner.query({
+      tag: 'iq',
+      attrs: { xmlns: 'encrypt', type: 'get', to: USER_SERVER_JID },
+      content: [
+        {
+          tag: 'key',
+          attrs: {},
+          content: users.map(jid => ({ tag: 'user', attrs: { jid, reason: force ? 'identity' : undefined } })),
+        },
+      ],
+    }),
+  )
+}
+
+/** The addresses under which sessions lie: the LID's wherever one is known. */
+async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
+  const pns = jids.filter(jid => isPnUser(jid) || isHostedPnUser(jid))
+  const lids = jids.filter(jid => isLidUser(jid) || isHostedLidUser(jid))
+  const mappings = pns.length ? await answerTo(signalRepository.lidMapping.getLIDsForPNs(pns)) : null
+  const lidOf = new Map(mappings?.map(({ pn, lid }) => [pn, lid]))
+  return [...new Set([...lids, ...pns.map(pn => lidOf.get(pn) ?? pn)])]
+}

@@ -1,0 +1,49 @@
+import type { WAMessageContent } from '../../Types/message'
+import { normalizeMessageContent } from '../../Utils/message-records'
+
+type Names = Partial<Record<keyof WAMessageContent, string>>
+
+/** What the service calls each kind of file and card. */
+const MEDIA_TYPES: Names = {
+  imageMessage: 'image',
+  videoMessage: 'video',
+  audioMessage: 'audio',
+  contactMessage: 'vcard',
+  documentMessage: 'document',
+  contactsArrayMessage: 'contact_array',
+  liveLocationMessage: 'livelocation',
+  stickerMessage: 'sticker',
+  listMessage: 'list',
+  listResponseMessage: 'list_response',
+  buttonsResponseMessage: 'buttons_response',
+  orderMessage: 'order',
+  productMessage: 'product',
+  interactiveResponseMessage: 'native_flow_response',
+  groupInviteMessage: 'url',
+}
+
+const OTHER_TYPES: Names = {
+  reactionMessage: 'reaction',
+  encReactionMessage: 'reaction',
+  pollCreationMessage: 'poll',
+  pollCreationMessageV2: 'poll',
+  pollCreationMessageV3: 'poll',
+  pollUpdateMessage: 'poll',
+  eventMessage: 'event',
+}
+
+const nameIn = (names: Names, message: WAMessageContent) =>
+  Object.entries(names).find(([kind]) => message[kind as keyof WAMessageContent])?.[1]
+
+/** Looks at the message as it is: what a wrapper holds does not count. */
+export function getMediaType(message: WAMessageContent): string | undefined {
+  if (message.videoMessage?.gifPlayback) return 'gif'
+  if (message.audioMessage?.ptt) return 'ptt'
+  return nameIn(MEDIA_TYPES, message)
+}
+
+/** Looks through wrappers: a picture that can be seen only once is media too. */
+export function getMessageType(message: WAMessageContent): string {
+  const content = normalizeMessageContent(message) ?? {}
+  return nameIn(OTHER_TYPES, content) ?? (getMediaType(content) ? 'media' : 'text')
+}
