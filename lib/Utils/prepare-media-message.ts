@@ -1,0 +1,196 @@
+import { Semaphore } from 'async-mutex'
+import { LRUCache } from 'lru-cache'
+import { proto } from '../../ZIZidur'
+import { MIMETYPE_MAP } from '../Defaults/media'
+import type { Logger } from '../Types/logger'
+import type { WAMessageContent } from '../Types/message'
+import type { AnyMessageContent, MediaGenerationOptions, WAMediaUpload } from '../Types/message-content'
+import { StatusError } from '../Types/status-error'
+import { isJidNewsletter } from '../WABinary/jid-utils'
+import { getAudioDuration, getAudioWaveform } from './audio-metadata'
+import { toArgb } from './colors'
+import { trimUndefined } from './generics'
+import { encryptedStream, getRawMediaUploadData, removeFiles } from './media-encryption'
+import { keepFailure } from './media-source'
+import { unixTimestampSeconds } from './numbers'
+import { generateThumbnail, type Thumbnail } from './thumbnails'
+
+/** Of several kinds in one content the last one counts. */
+const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
+type Kind = (typeof KINDS)[number]
+
+/** What the content says beside its file. */
+type OwnWords = Omit<AnyMessageContent, Kind>
+
+/** What is true of an uploaded file whoever sends it, by the names of the message's fields. */
+type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
+
+/** Each message on its way takes files, a connection and memory, and a host sends to a thousand guests at once. */
+const PREPARED_AT_ONCE = 8
+const preparation = new Semaphore(PREPARED_AT_ONCE)
+
+/** Uploads the file that a content names, encrypted for all but newsletters, and describes it in a message. */
+export async function prepareWAMessageMedia(
+  content: AnyMessageContent,
+  options: MediaGenerationOptions,
+): Promise<WAMessageContent> {
+  const kind = KINDS.findLast(kind => content[kind])
+  const media = kind && content[kind]
+  if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
+  if ('stream' in media) keepFailure(media.stream)
+
+  const own: OwnWords = trimUndefined({ ...content, [kind]: undefined })
+  const file = await preparation.runExclusive(() => {
+    options.options?.signal?.throwIfAborted()
+    return uploadOrRecall(media, kind, own, options)
+  })
+  // A width that is unknown or 0 doesn't hide the one that was found
+  if (!own.width && file.width) {
+    delete own.width
+    delete own.height
+  }
+  const record = {
+    mimetype: MIMETYPE_MAP[kind],
+    ...(kind === 'document' && { fileName: 'file' }),
+    ...(kind === 'audio' && own.ptt && options.backgroundColor && { backgroundArgb: toArgb(options.backgroundColor) }),
+    ...(kind === 'sticker' && isJidNewsletter(options.jid) && { stickerSentTs: Date.now() }),
+    ...file,
+    ...own,
+  }
+  return proto.Message.fromObject({ [kind === 'video' && own.ptv ? 'ptvMessage' : `${kind}Message`]: record })
+}
+
+/**
+ * A file that is named by its URL goes up once, for as long as the cache remembers it. The cache holds what is true of
+ * the file alone. How the file was encrypted is part of the key: the same URL may have been sent in several ways.
+ */
+async function uploadOrRecall(
+  media: WAMediaUpload,
+  kind: Kind,
+  own: OwnWords,
+  options: MediaGenerationOptions,
+): Promise<FileDescription> {
+  const { mediaCache, mediaTypeOverride, jid, logger } = options
+  const upload = isJidNewsletter(jid) ? uploadPlain : uploadEncrypted
+  const url = 'url' in media && String(media.url)
+  if (!url || !mediaCache) return upload(media, kind, own, options)
+
+  const manner = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
+  const cacheableKey = [kind, manner, url].filter(Boolean).join(':')
+  const known = await mediaCache.get<Uint8Array>(cacheableKey)
+  if (known) {
+    logger?.debug({ cacheableKey }, 'got media cache hit')
+    return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
+  }
+  const file = await upload(media, kind, own, options)
+  await mediaCache.set(
+    cacheableKey,
+    proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish(),
+  )
+  logger?.debug({ cacheableKey }, 'set cache')
+  return file
+}
+
+async function uploadPlain(
+  media: WAMediaUpload,
+  kind: Kind,
+  _own: OwnWords,
+  { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger }: MediaGenerationOptions,
+): Promise<FileDescription> {
+  const { filePath, fileSha256, fileLength } = await getRawMediaUploadData(media, mediaTypeOverride ?? kind, logger)
+  try {
+    const { mediaUrl, directPath } = await upload(filePath, {
+      fileEncSha256B64: base64(fileSha256),
+      mediaType: kind,
+      timeoutMs,
+    })
+    return { url: mediaUrl, directPath, fileSha256, fileLength }
+  } finally {
+    await tidyUp([filePath], logger)
+  }
+}
+
+type Extra = 'thumbnail' | 'duration' | 'waveform'
+
+async function uploadEncrypted(
+  media: WAMediaUpload,
+  kind: Kind,
+  own: OwnWords,
+  { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options: opts }: MediaGenerationOptions,
+): Promise<FileDescription> {
+  const wanted: Record<Extra, boolean> = {
+    thumbnail: (kind === 'image' || kind === 'video') && own.jpegThumbnail === undefined,
+    duration: kind === 'audio' && own.seconds === undefined,
+    waveform: kind === 'audio' && !!own.ptt && own.waveform === undefined,
+  }
+  // Bytes can be looked at where they are; only a video's first picture is taken by a program that wants a file
+  const bytes = media instanceof Uint8Array && kind !== 'video' ? media : undefined
+  const saveOriginalFileIfRequired = !bytes && Object.values(wanted).includes(true)
+  const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
+  const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
+
+  const extras = describeFile(bytes ?? originalFilePath ?? '', kind, { wanted, fileSha256, logger })
+  try {
+    const fileEncSha256B64 = base64(fileEncSha256)
+    const { mediaUrl, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
+    logger?.debug({ mediaType: kind }, 'uploaded media')
+    return {
+      ...(await extras),
+      url: mediaUrl,
+      directPath,
+      mediaKey,
+      fileEncSha256,
+      fileSha256,
+      fileLength,
+      mediaKeyTimestamp: unixTimestampSeconds(),
+    }
+  } finally {
+    // The plain copy isn't taken away from under the hands of whoever looks at it
+    await extras
+    await tidyUp([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
+  }
+}
+
+/** Finds out what can be told of a file before it is opened. A message can do without, so this never fails. */
+async function describeFile(
+  file: Uint8Array | string,
+  kind: Kind,
+  { wanted, fileSha256, logger }: { wanted: Record<Extra, boolean>; fileSha256: Uint8Array; logger?: Logger },
+): Promise<FileDescription> {
+  const found: FileDescription = {}
+  try {
+    if (wanted.thumbnail) {
+      const { thumbnail, originalImageDimensions } = await thumbnailOf(file, kind, { fileSha256, logger })
+      if (thumbnail) found.jpegThumbnail = Buffer.from(thumbnail, 'base64')
+      Object.assign(found, originalImageDimensions)
+    }
+    const duration = wanted.duration ? await getAudioDuration(file) : undefined
+    if (duration !== undefined) found.seconds = Math.floor(duration)
+    if (wanted.waveform) found.waveform = await getAudioWaveform(file, logger)
+  } catch (error) {
+    logger?.warn({ trace: (error as Error).stack }, 'failed to obtain extra info')
+  }
+  return found
+}
+
+/**
+ * Thumbnails of the files sent last, also those that could not be made. Scaling a picture holds up everything else,
+ * and all guests get the same one.
+ */
+const thumbnails = new LRUCache<string, Promise<Thumbnail>>({ max: 16 })
+
+function thumbnailOf(
+  file: Uint8Array | string,
+  kind: Kind,
+  { fileSha256, logger }: { fileSha256: Uint8Array; logger?: Logger },
+): Promise<Thumbnail> {
+  const id = kind + base64(fileSha256)
+  const thumbnail = thumbnails.get(id) ?? generateThumbnail(file, kind, { logger })
+  thumbnails.set(id, thumbnail)
+  return thumbnail
+}
+
+const tidyUp = (paths: string[], logger: Logger | undefined): Promise<void> =>
+  removeFiles(paths).catch(error => logger?.warn({ trace: error.stack }, 'failed to remove tmp file'))
+
+const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
