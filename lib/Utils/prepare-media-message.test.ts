@@ -58,10 +58,8 @@ it.each(['bytes', 'path'])('sends a picture that is given as %s', async form => 
 
 it('goes without what it cannot find out, and keeps what it is told', async () => {
   const file = randomBytes(100)
-  expect((await prepareWAMessageMedia({ image: file, width: 5 }, { upload })).imageMessage).toMatchObject({
-    width: 5,
-    jpegThumbnail: null,
-  })
+  const { imageMessage } = await prepareWAMessageMedia({ image: file, width: 5 }, { upload })
+  expect([imageMessage?.width, imageMessage?.jpegThumbnail]).toEqual([5, undefined])
   expect((await prepareWAMessageMedia({ document: file }, { upload })).documentMessage).toMatchObject({
     fileName: 'file',
     mimetype: 'application/pdf',
@@ -86,7 +84,7 @@ it('remembers what is true of a file, not what was said with it, and keeps plain
 
   const plain = await send(undefined, { jid: '1@newsletter' })
   expect(service.files.get(plain.directPath!)).toEqual(await readFile(path))
-  expect(plain.mediaKey).toBeNull()
+  expect(plain.mediaKey).toBeUndefined()
   expect((await send(undefined, { mediaTypeOverride: 'thumbnail-link' })).mediaKey).not.toEqual(first.mediaKey)
   expect(upload).toHaveBeenCalledTimes(3)
 })
