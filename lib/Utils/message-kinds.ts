@@ -18,6 +18,7 @@ import { getHttpStream } from './media-source'
 import { contextOwner } from './message-context'
 import { getContentType, normalizeMessageContent } from './message-records'
 import { unixTimestampSeconds } from './numbers'
+import { prepareWAMessageMedia } from './prepare-media-message'
 
 const DAY_SECONDS = 24 * 60 * 60
 
@@ -57,7 +58,7 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
     },
   }),
   pin: (key, { type, time }) => ({
-    pinInChatMessage: { key, type: Number(type), senderTimestampMs: Date.now() },
+    pinInChatMessage: { key, type: type as proto.Message.PinInChatMessage.Type, senderTimestampMs: Date.now() },
     messageContextInfo: {
       messageAddOnDurationInSecs: type === proto.Message.PinInChatMessage.Type.PIN_FOR_ALL ? time || DAY_SECONDS : 0,
     },
@@ -69,6 +70,13 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
     if (type !== 'plain') throw refuse('Invalid button reply type')
     const { DISPLAY_TEXT } = proto.Message.ButtonsResponseMessage.Type
     return { buttonsResponseMessage: { selectedButtonId: id, selectedDisplayText: displayText, type: DISPLAY_TEXT } }
+  },
+  /** Nothing but the video counts: a video note has no caption. */
+  ptv: (_, { video }, options) => prepareWAMessageMedia({ video, ptv: true }, options),
+  async product({ productImage, ...product }, { businessOwnerJid, catalog, body, footer, contextInfo }, options) {
+    const { imageMessage } = await prepareWAMessageMedia({ image: productImage }, options)
+    const snapshot = { ...product, productImage: imageMessage }
+    return { productMessage: { product: snapshot, businessOwnerJid, catalog, body, footer, contextInfo } }
   },
   listReply: reply => ({ listResponseMessage: { ...reply } }),
   event: eventMessage,
@@ -94,10 +102,12 @@ export async function makeMessage(
   content: AnyMessageContent,
   options: MessageFromContentOptions,
 ): Promise<proto.Message> {
+  const { ptv, ...others } = content
+  const said = ptv ? content : others
   for (const [kind, make] of Object.entries(makers)) {
-    if (hasNonNullishProperty(content, kind)) return make(content[kind] as never, content, options)
+    if (hasNonNullishProperty(said, kind)) return make(said[kind] as never, content, options)
   }
-  throw refuse('Invalid media type')
+  return prepareWAMessageMedia(content, options)
 }
 
 /** Text always goes out in the form that can carry context. */

@@ -30,6 +30,23 @@ test('a text invitation', async () => {
   expect(await generate({ text: 'hi' }, {}, group)).toMatchObject({ participant: me })
 })
 
+test('an image invitation, a video note and a product', async () => {
+  const upload = vi.fn(async () => ({ mediaUrl: 'https://host/v/1', directPath: '/v/1' }))
+  const file = Buffer.from('no picture at all')
+  const described = expect.objectContaining({ directPath: '/v/1', fileLength: file.length })
+  const read = async (content: AnyMessageContent) => asRead(await generate(content, { upload }))
+
+  const { imageMessage, ...others } = await read({ image: file, caption: 'Come!', mentions: [guest] })
+  expect(imageMessage).toEqual(described)
+  expect(imageMessage).toMatchObject({ caption: 'Come!', contextInfo: { mentionedJid: [guest] } })
+  expect(others).toEqual(withSecret)
+  expect(await read({ video: file, ptv: true })).toEqual({ ptvMessage: described, ...withSecret })
+  expect(await read({ product: { title: 'Cake', productImage: file }, body: 'Fresh' })).toEqual({
+    productMessage: { product: { title: 'Cake', productImage: described }, body: 'Fresh' },
+    ...withSecret,
+  })
+})
+
 const ann = { displayName: 'Ann', vcard: 'a' }
 const poll = { name: '?', values: ['a', 'b'] }
 const pollOptions = { name: '?', options: [{ optionName: 'a' }, { optionName: 'b' }] }
