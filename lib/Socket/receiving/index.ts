@@ -1,7 +1,75 @@
+import { LRUCache } from 'lru-cache'
+import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
+import { makeMutex } from '../../Utils/make-mutex'
+import { processMessage } from '../../Utils/process-message'
+import { makeTimedCache } from '../../Utils/timed-cache'
+import { extendLayer } from '../layer'
+import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
+import { sendMessageAck } from './acks'
+import { keepTokenIndex, newTokenIndex } from './notifications/contact-tokens'
+import { sendRetryRequest } from './retry-requests'
+import { routeStanzas } from './routing'
+import type { ReceivingState } from './state'
 
 export type MessagesRecvSocket = ReturnType<typeof makeMessagesRecvSocket>
 
+const IDENTITY_DEBOUNCE_MS = 5000
+
 /** Incoming messages, receipts, notifications and calls. */
-export const makeMessagesRecvSocket = (config: SocketConfig) => makeMessagesSocket(config)
+export function makeMessagesRecvSocket(config: SocketConfig) {
+  const inner = makeMessagesSocket(config)
+  const { msgRetryCounterCache, callOfferCache } = config
+  const receiving: ReceivingState = {
+    inner,
+    config,
+    msgRetryCache: msgRetryCounterCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.MSG_RETRY }),
+    callOfferCache: callOfferCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.CALL_OFFER }),
+    identityAssertDebounce: new LRUCache({ ttl: IDENTITY_DEBOUNCE_MS, ttlAutopurge: true }),
+    retryMutex: makeMutex(),
+    inFlightPreKeyLow: new Set(),
+    inFlight463Recoveries: new Set(),
+    tokenIndex: newTokenIndex(),
+    sendActiveReceipts: false,
+  }
+
+  processUpserted(receiving)
+  routeStanzas(receiving)
+  keepTokenIndex(receiving)
+  inner.ev.on('connection.update', ({ isOnline }) => {
+    if (isOnline !== undefined) receiving.sendActiveReceipts = isOnline
+  })
+  inner.registerSocketEndHandler(() => {
+    if (!msgRetryCounterCache) receiving.msgRetryCache.flushAll()
+    if (!callOfferCache) receiving.callOfferCache.flushAll()
+    receiving.identityAssertDebounce.clear()
+    receiving.sendActiveReceipts = false
+  })
+
+  const own = membersOf(receiving)
+  return extendLayer(inner, {
+    sendMessageAck: own(sendMessageAck),
+    sendRetryRequest: own(sendRetryRequest),
+  })
+}
+
+/** What the app was told of takes effect: chats, settings, history. */
+function processUpserted({ inner, config }: ReceivingState): void {
+  const { ev, ended, signalRepository, placeholderResendCache, authState } = inner
+  const { logger, options, getMessage } = config
+  const context = {
+    ev,
+    ended,
+    creds: authState.creds,
+    keyStore: authState.keys,
+    signalRepository,
+    placeholderResendCache,
+    logger,
+    options,
+    getMessage,
+  }
+  inner.processMessagesWith((message, { shouldProcessHistoryMsg }) =>
+    processMessage(message, { ...context, shouldProcessHistoryMsg }),
+  )
+}

@@ -1,0 +1,30 @@
+import type { BinaryNode } from '../../WABinary/types'
+import type { ReceivingState } from './state'
+
+/** The answer to a stanza. With an error code it says why the stanza was of no use. */
+export function buildAckStanza({ tag, attrs }: BinaryNode, errorCode?: number, meId?: string): BinaryNode {
+  const { id, from, participant, recipient, type } = attrs
+  return {
+    tag: 'ack',
+    attrs: {
+      id,
+      to: from,
+      class: tag,
+      error: errorCode ? errorCode.toString() : undefined,
+      participant,
+      recipient,
+      type,
+      from: tag === 'message' ? meId : undefined,
+    },
+  }
+}
+
+export async function sendMessageAck(
+  { inner, config }: ReceivingState,
+  node: BinaryNode,
+  errorCode?: number,
+): Promise<void> {
+  const ack = buildAckStanza(node, errorCode, inner.authState.creds.me?.id)
+  config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
+  await inner.sendNode(ack)
+}

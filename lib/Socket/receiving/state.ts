@@ -1,0 +1,30 @@
+import type { LRUCache } from 'lru-cache'
+import type { CacheStore, SocketConfig } from '../../Types/config'
+import type { makeMutex } from '../../Utils/make-mutex'
+import type { BinaryNode } from '../../WABinary/types'
+import type { MessagesSocket } from '../sending'
+import type { TokenIndex } from './notifications/contact-tokens'
+
+/** What the subjects of this layer share. It lives as long as the socket. */
+export interface ReceivingState {
+  readonly inner: MessagesSocket
+  readonly config: SocketConfig
+  /** How often a message was asked for again, and how often it was sent again; see `retry-counts.ts`. */
+  readonly msgRetryCache: CacheStore
+  /** Calls by id: only the offer says what kind of call it is. */
+  readonly callOfferCache: CacheStore
+  /** Contacts whose new identity was dealt with a moment ago. */
+  readonly identityAssertDebounce: LRUCache<string, true>
+  /** One retry receipt at a time. */
+  readonly retryMutex: ReturnType<typeof makeMutex>
+  /** Ids of the notifications that ask for pre-keys and are being handled. */
+  readonly inFlightPreKeyLow: Set<string>
+  /** Contacts whose missing token is being asked for. */
+  readonly inFlight463Recoveries: Set<string>
+  readonly tokenIndex: TokenIndex
+  /** The account is seen to be online, so its receipts say that messages have reached the user. */
+  sendActiveReceipts: boolean
+}
+
+/** Deals with one stanza and answers it, whatever happens. A failure that it passes on is reported. */
+export type StanzaHandler = (receiving: ReceivingState, node: BinaryNode) => Promise<void>
