@@ -17,6 +17,7 @@ export {
   generateLinkPreviewIfRequired,
   prepareDisappearingMessageSettingContent,
 } from './message-kinds'
+export * from './message-keys'
 export * from './message-plaintext'
 export * from './message-records'
 export * from './message-retry-manager'
@@ -24,6 +25,7 @@ export * from './messages'
 export * from './noise-handler'
 export * from './numbers'
 export * from './pairing-code'
+export * from './secret-answers'
 export * from './signal'
 export * from './stanza-status'
 export * from './tallies'
