@@ -28,3 +28,12 @@ export async function sendMessageAck(
   config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
   await inner.sendNode(ack)
 }
+
+/** Sends the answer if that is possible. Without it the service delivers the stanza again. */
+export async function acknowledge(receiving: ReceivingState, node: BinaryNode, errorCode?: number): Promise<void> {
+  try {
+    await sendMessageAck(receiving, node, errorCode)
+  } catch (error) {
+    receiving.config.logger.error({ error, id: node.attrs.id }, `failed to ack ${node.tag}`)
+  }
+}

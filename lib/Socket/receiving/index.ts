@@ -8,7 +8,9 @@ import { extendLayer } from '../layer'
 import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
 import { sendMessageAck } from './acks'
+import { rejectCall } from './calls'
 import { keepTokenIndex, newTokenIndex } from './notifications/contact-tokens'
+import { fetchMessageHistory, requestPlaceholderResend } from './phone-requests'
 import { sendRetryRequest } from './retry-requests'
 import { routeStanzas } from './routing'
 import type { ReceivingState } from './state'
@@ -40,7 +42,9 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
   inner.ev.on('connection.update', ({ isOnline }) => {
     if (isOnline !== undefined) receiving.sendActiveReceipts = isOnline
   })
-  inner.registerSocketEndHandler(() => {
+  inner.registerSocketEndHandler(async () => {
+    // What is being decrypted can't be decrypted again: the app must still hear of it
+    await inner.messageMutex.mutex(() => {})
     if (!msgRetryCounterCache) receiving.msgRetryCache.flushAll()
     if (!callOfferCache) receiving.callOfferCache.flushAll()
     receiving.identityAssertDebounce.clear()
@@ -51,6 +55,9 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
   return extendLayer(inner, {
     sendMessageAck: own(sendMessageAck),
     sendRetryRequest: own(sendRetryRequest),
+    rejectCall: own(rejectCall),
+    fetchMessageHistory: own(fetchMessageHistory),
+    requestPlaceholderResend: own(requestPlaceholderResend),
   })
 }
 

@@ -1,0 +1,56 @@
+import { WAMessageStatus } from '../../Types/message'
+import { ACCOUNT_RESTRICTED_TEXT, SERVER_ERROR_CODES } from '../../Utils/stanza-errors'
+import { resolveIssuanceJid, resolveTcTokenJid, storeTcTokensFromIqResult } from '../../Utils/tc-token-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { emit } from '../emit'
+import { trackTcTokenJid } from './notifications/contact-tokens'
+import type { ReceivingState } from './state'
+
+const { MessageAccountRestriction, SmaxInvalid } = SERVER_ERROR_CODES
+
+/** The service has refused a message of ours: it counts as failed. Other acks say nothing new. */
+export function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): void {
+  const { inner, config } = receiving
+  const { id, from, error } = attrs
+  if (!error) return
+
+  const isRestricted = error === MessageAccountRestriction
+  if (isRestricted) {
+    config.logger.warn({ msgId: id, from }, 'error 463: account restricted or missing tctoken for contact')
+    if (from) void recoverToken(receiving, from)
+  } else if (error === SmaxInvalid) {
+    config.logger.warn({ msgId: id, from }, 'smax-invalid (479): stanza rejected, stale session or malformed address')
+  } else {
+    config.logger.warn({ attrs }, 'received error in ack')
+  }
+  const messageStubParameters = isRestricted ? [error, ACCOUNT_RESTRICTED_TEXT] : [error]
+  emit(inner, 'messages.update', [
+    { key: { remoteJid: from, fromMe: true, id }, update: { status: WAMessageStatus.ERROR, messageStubParameters } },
+  ])
+}
+
+/** Whoever gives a contact the own token may get theirs, with which the next message goes through. */
+async function recoverToken(receiving: ReceivingState, jid: string): Promise<void> {
+  const { inner, config, inFlight463Recoveries } = receiving
+  const { getLIDForPN, getPNForLID } = inner.signalRepository.lidMapping
+  if (inFlight463Recoveries.has(jid)) return
+  inFlight463Recoveries.add(jid)
+  try {
+    const { lidTrustedTokenIssueToLid } = inner.serverProps
+    const fallbackJid = await resolveTcTokenJid(jid, getLIDForPN)
+    const contact = await resolveIssuanceJid(jid, lidTrustedTokenIssueToLid, getLIDForPN, getPNForLID)
+    const result = await inner.issuePrivacyTokens([contact])
+    await storeTcTokensFromIqResult({
+      result,
+      fallbackJid,
+      keys: inner.authState.keys,
+      getLIDForPN,
+      onNewJidStored: storageJid => trackTcTokenJid(receiving, storageJid),
+    })
+    config.logger.debug({ from: jid }, 'completed 463 token recovery issuance')
+  } catch (error) {
+    config.logger.debug({ from: jid, error }, 'failed 463 token recovery issuance')
+  } finally {
+    inFlight463Recoveries.delete(jid)
+  }
+}

@@ -1,0 +1,93 @@
+import { proto } from '../../../ZIZidur'
+import type { WACallEvent } from '../../Types/call'
+import { type WAMessage, WAMessageStubType } from '../../Types/message'
+import { StatusError } from '../../Types/status-error'
+import { assertMeId } from '../../Utils/auth-utils'
+import { unixTimestampSeconds } from '../../Utils/numbers'
+import { getCallStatusFromNode } from '../../Utils/stanza-status'
+import { binaryNodeToString, getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { emit } from '../emit'
+import { queryAnswered } from '../query-answered'
+import { acknowledge } from './acks'
+import type { ReceivingState } from './state'
+
+/** Calls are reported, not taken part in. */
+export async function handleCall(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+  const { inner, config } = receiving
+  try {
+    const call = await withOffer(receiving, readCall(node))
+    emit(inner, 'call', [call])
+    storeInChat(receiving, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
+  } catch (error) {
+    config.logger.error({ error, node: binaryNodeToString(node) }, 'error in handling call')
+  }
+  await acknowledge(receiving, node)
+}
+
+function readCall(node: BinaryNode): WACallEvent {
+  const [info] = getAllBinaryNodeChildren(node)
+  const id = info?.attrs['call-id']
+  if (!info || !id) throw new StatusError('Missing call info in call node')
+
+  const { attrs } = info
+  const status = getCallStatusFromNode(info)
+  const latencyMs = Number(attrs.latency ?? attrs.latency_ms ?? attrs['latency-ms'])
+  return {
+    chatId: node.attrs.from ?? '',
+    from: (attrs.from || attrs['call-creator']) ?? '',
+    callerPn: attrs.caller_pn,
+    id,
+    date: new Date(Number(node.attrs.t) * 1000),
+    offline: !!node.attrs.offline,
+    status,
+    ...(status === 'relaylatency' && Number.isFinite(latencyMs) && { latencyMs }),
+    ...(status === 'offer' && {
+      isVideo: !!getBinaryNodeChild(info, 'video'),
+      isGroup: attrs.type === 'group' || !!attrs['group-jid'],
+      groupJid: attrs['group-jid'],
+    }),
+  }
+}
+
+const LAST_WORDS: ReadonlySet<string> = new Set(['reject', 'accept', 'timeout', 'terminate'])
+
+/** Only the offer says what kind of call it is, and sometimes who calls. */
+async function withOffer({ callOfferCache }: ReceivingState, call: WACallEvent): Promise<WACallEvent> {
+  if (call.status === 'offer') {
+    await callOfferCache.set(call.id, call)
+    return call
+  }
+  const offer = await callOfferCache.get<WACallEvent>(call.id)
+  if (LAST_WORDS.has(call.status)) await callOfferCache.del(call.id)
+  if (!offer) return call
+  const { isVideo, isGroup, callerPn } = offer
+  return { ...call, isVideo, isGroup, callerPn: call.callerPn ?? callerPn }
+}
+
+/** A missed call and a call to a group stand in the chat like messages. */
+async function storeInChat({ inner }: ReceivingState, call: WACallEvent): Promise<void> {
+  const content = call.status === 'timeout' ? { messageStubType: missedCall(call) } : groupCall(call)
+  if (!content) return
+  const message = proto.WebMessageInfo.fromObject({
+    key: { remoteJid: call.chatId, id: call.id, fromMe: false },
+    messageTimestamp: unixTimestampSeconds(call.date),
+    ...content,
+  }) as WAMessage
+  await inner.upsertMessage(message, call.offline ? 'append' : 'notify')
+}
+
+function missedCall({ isGroup, isVideo }: WACallEvent): WAMessageStubType {
+  if (isGroup) return WAMessageStubType[isVideo ? 'CALL_MISSED_GROUP_VIDEO' : 'CALL_MISSED_GROUP_VOICE']
+  return WAMessageStubType[isVideo ? 'CALL_MISSED_VIDEO' : 'CALL_MISSED_VOICE']
+}
+
+const groupCall = ({ status, isGroup, id }: WACallEvent) =>
+  status === 'offer' && isGroup ? { message: { call: { callKey: Buffer.from(id) } } } : undefined
+
+export const rejectCall = ({ inner }: ReceivingState, callId: string, callFrom: string): Promise<BinaryNode> =>
+  queryAnswered(inner, {
+    tag: 'call',
+    attrs: { from: assertMeId(inner.authState.creds), to: callFrom },
+    content: [{ tag: 'reject', attrs: { 'call-id': callId, 'call-creator': callFrom, count: '0' } }],
+  })

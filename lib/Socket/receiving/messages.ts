@@ -1,0 +1,81 @@
+import type { WAMessage, WAMessageKey } from '../../Types/message'
+import { decryptMessageNode, type ReceivedMessage } from '../../Utils/decrypt-wa-message'
+import { cleanMessage } from '../../Utils/message-keys'
+import { NACK_REASONS } from '../../Utils/stanza-errors'
+import { binaryNodeToString, getBinaryNodeChild } from '../../WABinary/generic-utils'
+import { areJidsSameUser, isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { acknowledge } from './acks'
+import { answerMessage } from './message-answers'
+import type { ReceivingState } from './state'
+
+/**
+ * Takes a message from its stanza to the app. The stanza is answered once. A message that was decrypted is delivered
+ * whether or not the answer gets through: when it comes again, its key is used up.
+ */
+export async function handleMessage(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+  const { inner, config } = receiving
+  if (getBinaryNodeChild(node, 'enc')?.attrs.type === 'msmsg') {
+    config.logger.debug({ key: node.attrs.id }, 'ignored msmsg')
+    return acknowledge(receiving, node, NACK_REASONS.MissingMessageSecret)
+  }
+
+  const { creds } = inner.authState
+  let received: ReceivedMessage
+  try {
+    const { id = '', lid = '' } = creds.me ?? {}
+    received = decryptMessageNode(node, id, lid, inner.signalRepository, config.logger)
+  } catch (error) {
+    reportFailure(receiving, node, error)
+    return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
+  }
+  // Before the content is read: its session may lie under the other address
+  await learnAddresses(receiving, received.fullMessage.key)
+  await inner.messageMutex.mutex(() => deliver(receiving, node, received))
+}
+
+async function deliver(receiving: ReceivingState, node: BinaryNode, received: ReceivedMessage): Promise<void> {
+  const { inner } = receiving
+  const { fullMessage } = received
+  // Whoever is still in the queue when the socket ends gets their turn on the next one
+  if (inner.ended.aborted) return
+
+  await received.decrypt()
+  rememberOwn(receiving, fullMessage)
+  if (!(await answerMessage(receiving, node, received))) return
+  try {
+    const { id = '', lid } = inner.authState.creds.me ?? {}
+    cleanMessage(fullMessage, id, lid)
+    await inner.upsertMessage(fullMessage, node.attrs.offline ? 'append' : 'notify')
+  } catch (error) {
+    reportFailure(receiving, node, error)
+  }
+}
+
+/** A guest who could not read it may ask this device too. What others wrote is never sent again in the host's name. */
+function rememberOwn({ inner }: ReceivingState, { key, message }: WAMessage): void {
+  if (key.fromMe && key.remoteJid && key.id && message) {
+    inner.messageRetryManager?.addRecentMessage(key.remoteJid, key.id, message)
+  }
+}
+
+/** People have a phone number and a LID, and a stanza often names both. A session must not be lost between the two. */
+async function learnAddresses({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
+  const { lidMapping, migrateSession } = inner.signalRepository
+  const addresses = [key.participant || key.remoteJid, key.participantAlt || key.remoteJidAlt]
+  const lid = addresses.find(isLidUser)
+  const pn = addresses.find(isPnUser)
+  if (!lid || !pn) return
+  try {
+    const known = await lidMapping.getPNForLID(lid)
+    if (known && areJidsSameUser(known, pn)) return
+    await lidMapping.storeLIDPNMappings([{ lid, pn }])
+    await migrateSession(pn, lid)
+  } catch (error) {
+    config.logger.warn({ lid, pn, error }, 'Failed to store LID mapping')
+  }
+}
+
+function reportFailure({ config }: ReceivingState, node: BinaryNode, error: unknown): void {
+  config.logger.error({ error, node: binaryNodeToString(node) }, 'error in handling message')
+}

@@ -1,0 +1,95 @@
+import { type WAMessageKey, WAMessageStatus } from '../../Types/message'
+import { getStatusFromReceiptType } from '../../Utils/stanza-status'
+import { getAllBinaryNodeChildren, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { isJidGroup, isJidStatusBroadcast, jidNormalizedUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { emit } from '../emit'
+import { isOwnUser } from '../sending/outgoing'
+import { acknowledge } from './acks'
+import { sendMessagesAgain } from './resends'
+import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
+import type { ReceivingState } from './state'
+
+/** A device tells what became of messages, or asks for one again that it could not read. */
+export async function handleReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+  try {
+    await receiving.inner.receiptMutex.mutex(() =>
+      node.attrs.type === 'retry' ? sendAgain(receiving, node) : reportStatus(receiving, node),
+    )
+  } finally {
+    await acknowledge(receiving, node)
+  }
+}
+
+/** Does it come from another device of the account? */
+const isOwn = ({ inner }: ReceivingState, { participant, from }: BinaryNode['attrs']) => {
+  const { me } = inner.authState.creds
+  return !!me && isOwnUser(me, participant || from || '')
+}
+
+/** The chat that a receipt is about: the account's other devices name it apart from themselves. */
+export const chatOfReceipt = (receiving: ReceivingState, { attrs }: BinaryNode): string | undefined =>
+  isOwn(receiving, attrs) && !isJidGroup(attrs.from) ? attrs.recipient : attrs.from
+
+/** The key of the messages, but for their ids. */
+function keyOf(receiving: ReceivingState, node: BinaryNode): WAMessageKey {
+  const { recipient, participant, type } = node.attrs
+  // With a recipient it is about what somebody else has written, unless an own device speaks of an own message
+  const fromMe = !recipient || ((type === 'retry' || type === 'sender') && isOwn(receiving, node.attrs))
+  return { remoteJid: chatOfReceipt(receiving, node) || node.attrs.from, id: '', fromMe, participant }
+}
+
+/** The first message stands in the receipt itself, the others in a list. */
+function idsOf(node: BinaryNode): string[] {
+  const [list] = getAllBinaryNodeChildren(node)
+  return [node.attrs.id ?? '', ...getBinaryNodeChildren(list, 'item').map(({ attrs }) => attrs.id ?? '')]
+}
+
+function reportStatus(receiving: ReceivingState, node: BinaryNode): void {
+  const { type, participant, t } = node.attrs
+  const status = getStatusFromReceiptType(type)
+  if (status === undefined) return
+
+  const key = keyOf(receiving, node)
+  const keys = idsOf(node).map(id => ({ ...key, id }))
+  const timestamp = Number(t) || 0
+  if (!isJidGroup(key.remoteJid) && !isJidStatusBroadcast(key.remoteJid)) {
+    const update = { status, messageTimestamp: timestamp }
+    emit(
+      receiving.inner,
+      'messages.update',
+      keys.map(key => ({ key, update })),
+    )
+  } else if (participant) {
+    const isDelivery = status === WAMessageStatus.DELIVERY_ACK
+    const receipt = {
+      userJid: jidNormalizedUser(participant),
+      ...(isDelivery ? { receiptTimestamp: timestamp } : { readTimestamp: timestamp }),
+    }
+    emit(
+      receiving.inner,
+      'message-receipt.update',
+      keys.map(key => ({ key, receipt })),
+    )
+  }
+}
+
+async function sendAgain(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+  const { logger } = receiving.config
+  const { attrs } = node
+  const ids = idsOf(node)
+  const [id] = ids
+  const asker = attrs.participant || attrs.from
+  const key = { ...keyOf(receiving, node), participant: asker }
+  if (!id || !asker || !(await willSendMessageAgain(receiving, id, asker))) {
+    return logger.info({ attrs, key }, 'will not send message again, as sent too many times')
+  }
+  if (!key.fromMe) return logger.info({ attrs, key }, 'recv retry for not fromMe message')
+  try {
+    await updateSendMessageAgainCount(receiving, id, asker)
+    logger.debug({ attrs, key }, 'recv retry request')
+    await sendMessagesAgain(receiving, key, ids, node)
+  } catch (error) {
+    logger.error({ key, ids, error }, 'error in sending message again')
+  }
+}

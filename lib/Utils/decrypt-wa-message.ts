@@ -1,0 +1,111 @@
+import { proto } from '../../ZIZidur'
+import type { Logger } from '../Types/logger'
+import type { WAMessage, WAMessageContent } from '../Types/message'
+import type { SignalRepository } from '../Types/signal'
+import { getAllBinaryNodeChildren } from '../WABinary/generic-utils'
+import { isJidNewsletter } from '../WABinary/jid-utils'
+import type { BinaryNode } from '../WABinary/types'
+import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
+import { unpadRandomMax16 } from './message-plaintext'
+import { getContentType } from './message-records'
+import { isKeyUsed, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
+
+export interface ReceivedMessage extends DecodedMessage {
+  /** Fills the record with what the stanza says. Never fails: what can't be read leaves a stub that says why. */
+  decrypt(): Promise<void>
+}
+
+/** Reads the envelope of a message at once, and its content when it is asked to. */
+export function decryptMessageNode(
+  stanza: BinaryNode,
+  meId: string,
+  meLid: string,
+  repository: SignalRepository,
+  logger: Logger,
+): ReceivedMessage {
+  const decoded = decodeMessageNode(stanza, meId, meLid)
+  return { ...decoded, decrypt: () => readContent(stanza, decoded, repository, logger) }
+}
+
+async function readContent(
+  stanza: BinaryNode,
+  { fullMessage, author, sender }: DecodedMessage,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<void> {
+  const { key } = fullMessage
+  const failures: string[] = []
+  for (const child of getAllBinaryNodeChildren(stanza)) {
+    if (child.tag === 'verified_name') readVerifiedName(fullMessage, child, logger)
+    if (child.tag === 'unavailable' && child.attrs.type === 'view_once') key.isViewOnce = true
+    if (child.tag === 'enc' && child.attrs.count) fullMessage.retryCount = Number(child.attrs.count)
+    if (!holdsMessage(child, sender)) continue
+    try {
+      const part = await openPart(child, author, sender, repository)
+      await learnSenderKey(part, fullMessage, author, repository, logger)
+      fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
+    } catch (error) {
+      logger.error({ key, error, type: child.attrs.type, sender, author }, 'failed to decrypt message')
+      failures.push(error instanceof Error ? error.message : `${error}`)
+    }
+  }
+
+  // One part may hold all there is to show, whatever became of the others
+  if (getContentType(fullMessage.message)) return
+  const isEmpty = !fullMessage.message && !key.isViewOnce
+  const failure = failures.find(text => !isKeyUsed(text)) ?? failures[0] ?? (isEmpty && NO_MESSAGE_FOUND_ERROR_TEXT)
+  if (!failure) return
+  fullMessage.messageStubType = proto.WebMessageInfo.StubType.CIPHERTEXT
+  fullMessage.messageStubParameters = [failure]
+}
+
+/** Only a newsletter says things in plain text; in a chat anyone on the way could have written them. */
+const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
+  content instanceof Uint8Array && (tag === 'enc' || (tag === 'plaintext' && isJidNewsletter(sender)))
+
+async function openPart(
+  { tag, attrs, content }: BinaryNode,
+  author: string,
+  sender: string,
+  repository: SignalRepository,
+): Promise<WAMessageContent> {
+  const ciphertext = content as Uint8Array
+  const open = async () => {
+    switch (attrs.type) {
+      case 'skmsg':
+        return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext })
+      case 'pkmsg':
+      case 'msg':
+        return repository.decryptMessage({ jid: author, type: attrs.type, ciphertext })
+      default:
+        throw new Error(`Unknown e2e type: ${attrs.type}`)
+    }
+  }
+  const message = proto.Message.decode(tag === 'plaintext' ? ciphertext : unpadRandomMax16(await open()))
+  return message.deviceSentMessage?.message ?? message
+}
+
+async function learnSenderKey(
+  { senderKeyDistributionMessage: item }: WAMessageContent,
+  { key }: WAMessage,
+  authorJid: string,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<void> {
+  if (!item) return
+  try {
+    await repository.processSenderKeyDistributionMessage({ item, authorJid })
+  } catch (error) {
+    logger.error({ key, error }, 'failed to process sender key distribution message')
+  }
+}
+
+function readVerifiedName(message: WAMessage, { content }: BinaryNode, logger: Logger): void {
+  if (!(content instanceof Uint8Array)) return
+  try {
+    const { details } = proto.VerifiedNameCertificate.decode(content)
+    message.verifiedBizName = details && proto.VerifiedNameCertificate.Details.decode(details).verifiedName
+  } catch (error) {
+    logger.warn({ key: message.key, error }, 'failed to read the name certificate of a business')
+  }
+}
