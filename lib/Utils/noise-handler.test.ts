@@ -103,6 +103,6 @@ test.each([1, 1000, 1e6])(
 
 test('a frame that is too long is refused before it is counted', () => {
   const { noise, channel } = connect()
-  expect(() => noise.encodeFrame(Buffer.alloc(2 ** 24 - 16))).toThrow('a frame cannot hold')
+  expect(() => noise.encodeFrame(Buffer.alloc(2 ** 24 - 16))).toThrow('do not fit into a frame')
   expect(channel.open(noise.encodeFrame(Buffer.from('next')).subarray(3)).toString()).toBe('next')
 })

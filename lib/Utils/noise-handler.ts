@@ -1,14 +1,12 @@
-import type { proto } from '../../ZIZidur'
 import { NOISE_WA_HEADER } from '../Defaults/constants'
 import type { CurveKeyPair } from '../Types/auth'
 import type { Logger } from '../Types/logger'
-import { StatusError } from '../Types/status-error'
 import { decodeBinaryNode } from '../WABinary/decode'
 import type { BinaryNode } from '../WABinary/types'
 import { makeHandshake } from './noise-handshake'
-import { MAX_FRAME_BYTES, makeFrameReader, makeTransport, writeFrame } from './noise-transport'
+import { makeFrameReader, makeTransport, writeFrame } from './noise-transport'
 
-const TAG_BYTES = 16
+const NOTHING = new Uint8Array()
 
 export interface NoiseOptions {
   /** The connection's ephemeral key pair. */
@@ -33,7 +31,7 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
   const handshake = makeHandshake(keyPair)
   const frames = makeFrameReader()
   let transport: ReturnType<typeof makeTransport> | undefined
-  let intro: Uint8Array | undefined = introHeader(routingInfo)
+  let intro = introHeader(routingInfo)
   let reading = Promise.resolve()
 
   async function readFrames({ onFrame, onUnreadable }: FrameListener): Promise<void> {
@@ -43,7 +41,7 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
           onFrame(payload)
           continue
         }
-        const node = await decodeBinaryNode(transport.decrypt(payload))
+        const node = await decodeBinaryNode(transport.open(payload))
         logger.trace({ id: node.attrs.id }, 'recv frame')
         onFrame(node)
       } catch (error) {
@@ -53,14 +51,8 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
   }
 
   return {
-    mixIntoKey: handshake.mixIntoKey,
-    processHandshake: (message: proto.HandshakeMessage, noiseKey: CurveKeyPair): Uint8Array =>
-      handshake.processHandshake(message, noiseKey),
-    encrypt: (plaintext: Uint8Array): Uint8Array => (transport ?? handshake).encrypt(plaintext),
-    decrypt: (ciphertext: Uint8Array): Uint8Array => (transport ?? handshake).decrypt(ciphertext),
-    authenticate(data: Uint8Array): void {
-      if (!transport) handshake.authenticate(data)
-    },
+    processHandshake: handshake.processHandshake,
+    encrypt: handshake.encrypt,
 
     /** Switches to the transport. Call it in the step that sends the client finish: the answer is encrypted already. */
     finishInit(): void {
@@ -68,19 +60,16 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
       logger.trace('Noise handler transitioned to Transport state')
     },
 
-    /** The bytes for the WebSocket. They must go out in the order of the calls: the server counts the frames. */
+    /** The bytes for the WebSocket. They must go out in the order of the calls: the service counts the frames. */
     encodeFrame(data: Uint8Array): Uint8Array {
-      // Checked before the encryption: a frame that is counted and never sent would end the connection.
-      if (data.length + TAG_BYTES > MAX_FRAME_BYTES) {
-        throw new StatusError(`a frame cannot hold ${data.length} bytes`, { statusCode: 400 })
-      }
-      const frame = writeFrame(transport ? transport.encrypt(data) : data, intro)
-      intro = undefined
+      if (transport) return transport.seal(data)
+      const frame = Buffer.concat([intro, writeFrame(data)])
+      intro = NOTHING
       return frame
     },
 
     /** Takes newly received bytes. One chain reads them all, so a stanza that inflates slowly is not overtaken. */
-    decodeFrame(received: Uint8Array, listener: FrameListener): Promise<void> {
+    decodeFrame(received: Buffer, listener: FrameListener): Promise<void> {
       frames.push(received)
       reading = reading.then(() => readFrames(listener))
       return reading

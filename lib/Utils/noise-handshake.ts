@@ -3,6 +3,7 @@ import { NOISE_MODE, NOISE_WA_HEADER, WA_CERT_DETAILS } from '../Defaults/consta
 import type { CurveKeyPair } from '../Types/auth'
 import { StatusError } from '../Types/status-error'
 import { aesDecryptGCM, aesEncryptGCM, Curve, hkdf, sha256 } from './crypto'
+import { countNonces } from './noise-transport'
 
 /**
  * The client's side of a Noise XX handshake as the service speaks it. It differs from the published pattern in one
@@ -13,7 +14,7 @@ export function makeHandshake(ephemeral: CurveKeyPair) {
   let hash: Uint8Array = Buffer.from(NOISE_MODE)
   let salt = hash
   let key = hash
-  let counter = 0
+  let nextNonce = countNonces()
 
   function authenticate(data: Uint8Array): void {
     hash = sha256(Buffer.concat([hash, data]))
@@ -21,17 +22,17 @@ export function makeHandshake(ephemeral: CurveKeyPair) {
 
   function mixIntoKey(material: Uint8Array): void {
     ;[salt, key] = deriveKeys(material, salt)
-    counter = 0
+    nextNonce = countNonces()
   }
 
   function encrypt(plaintext: Uint8Array): Uint8Array {
-    const ciphertext = aesEncryptGCM(plaintext, key, generateIV(counter++), hash)
+    const ciphertext = aesEncryptGCM(plaintext, key, nextNonce(), hash)
     authenticate(ciphertext)
     return ciphertext
   }
 
   function decrypt(ciphertext: Uint8Array): Uint8Array {
-    const plaintext = aesDecryptGCM(ciphertext, key, generateIV(counter++), hash)
+    const plaintext = aesDecryptGCM(ciphertext, key, nextNonce(), hash)
     authenticate(ciphertext)
     return plaintext
   }
@@ -55,21 +56,12 @@ export function makeHandshake(ephemeral: CurveKeyPair) {
   authenticate(ephemeral.public)
 
   return {
-    authenticate,
-    mixIntoKey,
-    encrypt,
-    decrypt,
     processHandshake,
+    /** Encrypts what goes out beside our static key: who we are. */
+    encrypt,
     /** The two keys of the transport: for sending, for receiving. */
     split: () => deriveKeys(new Uint8Array(), salt),
   }
-}
-
-/** The nonce of a message: its number in the last four of twelve bytes. A number too large for them is refused. */
-export function generateIV(counter: number): Uint8Array {
-  const iv = Buffer.alloc(12)
-  iv.writeUInt32BE(counter, 8)
-  return iv
 }
 
 function deriveKeys(material: Uint8Array, salt: Uint8Array): [Uint8Array, Uint8Array] {

@@ -1,54 +1,94 @@
-import { aesDecryptGCM, aesEncryptGCM } from './crypto'
-import { generateIV } from './noise-handshake'
+import { createCipheriv, createDecipheriv } from 'node:crypto'
+import { StatusError } from '../Types/status-error'
 
-const NOTHING = new Uint8Array()
+const NONCE_BYTES = 12
+const LENGTH_BYTES = 3
+const MAX_PAYLOAD_BYTES = 2 ** 24 - 1
+const TAG_BYTES = 16
+const gcm = { authTagLength: TAG_BYTES }
 
-/** Encrypts and decrypts frames once the handshake is over. Each direction numbers its frames by itself. */
+/**
+ * Frames after the handshake: length, ciphertext, tag. Each direction counts its frames, and the count is the nonce.
+ * Every stanza passes here, so it is encrypted straight into the bytes that go out.
+ */
 export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) {
-  let sent = 0
-  let received = 0
+  const nextSent = countNonces()
+  const nextReceived = countNonces()
+
   return {
-    encrypt: (plaintext: Uint8Array) => aesEncryptGCM(plaintext, sendingKey, generateIV(sent++), NOTHING),
-    /** A frame that fails has used its number all the same, so the next one decrypts. */
-    decrypt: (ciphertext: Uint8Array) => aesDecryptGCM(ciphertext, receivingKey, generateIV(received++), NOTHING),
+    seal(plaintext: Uint8Array): Buffer {
+      const frame = beginFrame(plaintext.length + TAG_BYTES)
+      const cipher = createCipheriv('aes-256-gcm', sendingKey, nextSent(), gcm)
+      frame.set(cipher.update(plaintext), LENGTH_BYTES)
+      cipher.final()
+      frame.set(cipher.getAuthTag(), LENGTH_BYTES + plaintext.length)
+      return frame
+    },
+    /** Takes a frame without its length. One that fails has used its number all the same, so the next one opens. */
+    open(payload: Uint8Array): Buffer {
+      const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceived(), gcm)
+      decipher.setAuthTag(payload.subarray(-TAG_BYTES))
+      const plaintext = decipher.update(payload.subarray(0, -TAG_BYTES))
+      decipher.final()
+      return plaintext
+    },
   }
 }
 
-const LENGTH_BYTES = 3
-export const MAX_FRAME_BYTES = 2 ** 24 - 1
+/**
+ * The nonces of one key: each message's number, in the last four of twelve bytes. The bytes are the same ones each
+ * time. A number that needs more room is refused, not begun again.
+ */
+export function countNonces(): () => Uint8Array {
+  const nonce = Buffer.alloc(NONCE_BYTES)
+  let counter = 0
+  return () => {
+    nonce.writeUInt32BE(counter++, NONCE_BYTES - 4)
+    return nonce
+  }
+}
 
-/** A frame on the wire: its length in three bytes, big-endian, then its payload. `intro` precedes the very first one. */
-export function writeFrame(payload: Uint8Array, intro: Uint8Array = NOTHING): Buffer {
-  const frame = Buffer.allocUnsafe(intro.length + LENGTH_BYTES + payload.length)
-  frame.set(intro)
-  frame.writeUIntBE(payload.length, intro.length, LENGTH_BYTES)
-  frame.set(payload, intro.length + LENGTH_BYTES)
+/** A frame of the handshake: its length in three bytes, big-endian, then the payload as it is. */
+export function writeFrame(payload: Uint8Array): Buffer {
+  const frame = beginFrame(payload.length)
+  frame.set(payload, LENGTH_BYTES)
   return frame
 }
 
-/** Cuts what arrives, in pieces of any size, back into frames. Bytes are joined only once a frame is complete. */
+function beginFrame(payloadLength: number): Buffer {
+  if (payloadLength > MAX_PAYLOAD_BYTES) {
+    throw new StatusError(`${payloadLength} bytes do not fit into a frame`, { statusCode: 400 })
+  }
+  const frame = Buffer.allocUnsafe(LENGTH_BYTES + payloadLength)
+  frame.writeUIntBE(payloadLength, 0, LENGTH_BYTES)
+  return frame
+}
+
+/** Cuts what arrives, in pieces of any size, back into frames. Pieces are joined only once a frame is complete. */
 export function makeFrameReader() {
-  let pieces: Uint8Array[] = []
+  let pieces: Buffer[] = []
   let held = 0
   let needed = LENGTH_BYTES
 
   return {
-    push(piece: Uint8Array): void {
+    push(piece: Buffer): void {
       pieces.push(piece)
       held += piece.length
     },
     /** The payload of the next frame, when all of it is there. */
-    next(): Uint8Array | undefined {
+    next(): Buffer | undefined {
       if (held < needed) return undefined
-      const bytes = pieces.length === 1 ? asBuffer(pieces[0]!) : Buffer.concat(pieces, held)
+      const bytes = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces, held)
       const end = LENGTH_BYTES + bytes.readUIntBE(0, LENGTH_BYTES)
-      const complete = held >= end
-      pieces = [complete ? bytes.subarray(end) : bytes]
-      held = pieces[0]!.length
-      needed = complete ? LENGTH_BYTES : end
-      return complete ? bytes.subarray(LENGTH_BYTES, end) : undefined
+      if (held < end) {
+        pieces = [bytes]
+        needed = end
+        return undefined
+      }
+      pieces = held === end ? [] : [bytes.subarray(end)]
+      held -= end
+      needed = LENGTH_BYTES
+      return bytes.subarray(LENGTH_BYTES, end)
     },
   }
 }
-
-const asBuffer = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)

@@ -67,7 +67,7 @@ function listen(connection: Connection): void {
   const endWith = (message: string, statusCode: number) => end(connection, new StatusError(message, { statusCode }))
   const { connectionClosed, multideviceMismatch } = DisconnectReason
 
-  ws.on('message', (data: Uint8Array) => onMessageReceived(connection, data))
+  ws.on('message', (data: Buffer) => onMessageReceived(connection, data))
   ws.on('error', (error: Error) => end(connection, webSocketError(error)))
   // The reason for the close may be in a stanza that is still being read
   ws.on('close', () => connection.reading.then(() => endWith('Connection Terminated', connectionClosed)))

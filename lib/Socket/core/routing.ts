@@ -4,7 +4,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import { type Connection, onUnexpectedError } from './connection'
 
 /** Takes bytes off the WebSocket and routes each frame that they complete. */
-export function onMessageReceived(connection: Connection, data: Uint8Array): void {
+export function onMessageReceived(connection: Connection, data: Buffer): void {
   connection.reading = connection.noise.decodeFrame(data, {
     onFrame: frame => routeFrame(connection, frame),
     onUnreadable: error => onUnexpectedError(connection, error, 'reading a frame'),

@@ -1,0 +1,67 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { makeFrameReader, makeTransport } from '../lib/Utils/noise-transport'
+import type { Measurement } from './measure'
+
+const LIMIT = 1.5
+const FRAMES = 1000
+
+/** A frame of 1 kB, from its stanza's bytes to the WebSocket and back, beside the bare cipher on the same bytes. */
+export default async function measureNoise(): Promise<Measurement[]> {
+  const [key, iv, stanza] = [randomBytes(32), randomBytes(12), randomBytes(1024)]
+  const options = { authTagLength: 16 }
+
+  const sender = makeTransport(key, key)
+  const sending = compare(
+    () => sender.seal(stanza),
+    () => {
+      const cipher = createCipheriv('aes-256-gcm', key, iv, options)
+      return [cipher.update(stanza), cipher.final(), cipher.getAuthTag()]
+    },
+  )
+
+  // The same frames come again and again, so the receiver has to begin counting again
+  const first = makeTransport(key, key)
+  const frames = Array.from({ length: FRAMES }, () => first.seal(stanza))
+  const reader = makeFrameReader()
+  let receiver = makeTransport(key, key)
+  let arrived = 0
+  const ciphertext = frames[0]!.subarray(3, -16)
+  const tag = frames[0]!.subarray(-16)
+  const firstNonce = Buffer.alloc(12)
+  const receiving = compare(
+    () => {
+      if (arrived === FRAMES) {
+        receiver = makeTransport(key, key)
+        arrived = 0
+      }
+      reader.push(frames[arrived++]!)
+      return receiver.open(reader.next()!)
+    },
+    () => {
+      const decipher = createDecipheriv('aes-256-gcm', key, firstNonce, options).setAuthTag(tag)
+      return [decipher.update(ciphertext), decipher.final()]
+    },
+  )
+
+  return [
+    { name: 'send a frame of 1 kB', ratio: sending, limit: LIMIT },
+    { name: 'receive a frame of 1 kB', ratio: receiving, limit: LIMIT },
+  ]
+}
+
+/** Work of a few microseconds is easily disturbed, so short batches take turns, many times, and all of them count. */
+function compare(ours: () => unknown, theirs: () => unknown): number {
+  let ourTime = 0
+  let theirTime = 0
+  for (let turn = 0; turn < 500; turn++) {
+    ourTime += timeOfBatch(ours)
+    theirTime += timeOfBatch(theirs)
+  }
+  return ourTime / theirTime
+}
+
+function timeOfBatch(work: () => unknown): number {
+  const start = performance.now()
+  for (let run = 0; run < 300; run++) work()
+  return performance.now() - start
+}
