@@ -7,6 +7,7 @@ export default async function measureStanza(): Promise<Measurement[]> {
   const ratio = await timeRatio(
     () => decodeDecompressedBinaryNode(encodeBinaryNode(message).subarray(1)),
     () => JSON.parse(JSON.stringify(json)),
+    60,
   )
   return [{ name: 'encode and decode a message stanza', ratio, limit: 0.7 }]
 }

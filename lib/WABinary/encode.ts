@@ -61,7 +61,7 @@ function writeListHeader(writer: Writer, size: number): void {
   }
 }
 
-/** The first form that fits is the one that peers expect. */
+/** Peers expect the first form that fits: a token, packed digits, an address, the bare text. */
 function writeText(writer: Writer, text: string): void {
   const token = text ? TOKEN_MAP.get(text) : undefined
   if (token) {
@@ -69,13 +69,11 @@ function writeText(writer: Writer, text: string): void {
     writeByte(writer, token.index)
     return
   }
-  const packedForm = packedFormOf(text)
-  if (packedForm) {
-    writePacked(writer, packedForm, text)
-    return
-  }
+  // What has an "@" never packs, so it need not be tried.
   const jid = jidDecode(text)
-  if (jid && travelsAsJid(text, jid)) writeJid(writer, jid)
+  const packedForm = jid ? undefined : packedFormOf(text)
+  if (packedForm) writePacked(writer, packedForm, text)
+  else if (jid && travelsAsJid(text, jid)) writeJid(writer, jid)
   else writeRawText(writer, text)
 }
 
