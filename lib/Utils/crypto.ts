@@ -7,7 +7,6 @@ import {
   createPublicKey,
   diffieHellman,
   verify as ed25519Verify,
-  hkdfSync,
   type KeyObject,
   pbkdf2,
   randomBytes,
@@ -146,7 +145,9 @@ const gcm = { authTagLength: 16 }
 /** The tag follows the ciphertext. */
 export function aesEncryptGCM(plaintext: Uint8Array, key: Uint8Array, iv: Uint8Array, additionalData: Uint8Array) {
   const cipher = createCipheriv('aes-256-gcm', key, iv, gcm).setAAD(additionalData)
-  return Buffer.concat([cipher.update(plaintext), cipher.final(), cipher.getAuthTag()])
+  const ciphertext = cipher.update(plaintext)
+  cipher.final()
+  return Buffer.concat([ciphertext, cipher.getAuthTag()])
 }
 
 export function aesDecryptGCM(input: Uint8Array, key: Uint8Array, iv: Uint8Array, additionalData: Uint8Array) {
@@ -188,11 +189,27 @@ export const sha256 = (data: Uint8Array): Buffer => createHash('sha256').update(
 
 export const md5 = (data: Uint8Array): Buffer => createHash('md5').update(data).digest()
 
-export const hkdf = (
+const ZERO_SALT = Buffer.alloc(32)
+
+/** The platform's own takes longer, for it makes a key object each time, and messages need this all the time. */
+export function hkdf(
   keyMaterial: Uint8Array,
   length: number,
-  { salt, info }: { salt?: Uint8Array; info?: string } = {},
-): Buffer => Buffer.from(hkdfSync('sha256', keyMaterial, salt ?? '', info ?? '', length))
+  { salt = ZERO_SALT, info = '' }: { salt?: Uint8Array; info?: string } = {},
+): Buffer {
+  const key = hmacSign(keyMaterial, salt)
+  const output = Buffer.allocUnsafe(length)
+  let block: Uint8Array = Buffer.alloc(0)
+  for (let at = 0, count = 1; at < length; at += block.length, count++) {
+    block = createHmac('sha256', key)
+      .update(block)
+      .update(info)
+      .update(Buffer.from([count]))
+      .digest()
+    output.set(block.subarray(0, length - at), at)
+  }
+  return output
+}
 
 const PAIRING_CODE_ROUNDS = 2 << 16
 

@@ -1,0 +1,58 @@
+import type { CurveKeyPair } from '../../Types/auth'
+import type { E2ESession } from '../../Types/signal'
+import { Curve, generateSignalPubKey } from '../../Utils/crypto'
+import type { PreKeyMessage } from './messages'
+import { answerPeer, rootKeys, type Session } from './ratchet'
+
+/** Begins a session with the keys that a device has published. */
+export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session {
+  const { identityKey, signedPreKey, preKey } = peer
+  if (!Curve.verify(identityKey, generateSignalPubKey(signedPreKey.publicKey), signedPreKey.signature)) {
+    throw new Error('Invalid signature on device key')
+  }
+  const base = Curve.generateKeyPair()
+  const { rootKey } = firstKeys([
+    Curve.sharedKey(identity.private, signedPreKey.publicKey),
+    Curve.sharedKey(base.private, identityKey),
+    Curve.sharedKey(base.private, signedPreKey.publicKey),
+    ...(preKey ? [Curve.sharedKey(base.private, preKey.publicKey)] : []),
+  ])
+  return {
+    identityKey: generateSignalPubKey(identityKey),
+    registrationId: peer.registrationId,
+    baseKey: generateSignalPubKey(base.public),
+    pending: { signedPreKeyId: signedPreKey.keyId, preKeyId: preKey?.keyId },
+    // The signed pre-key is the peer's first ratchet key
+    ...answerPeer(rootKey, signedPreKey.publicKey),
+    previousCounter: 0,
+    receiving: [],
+  }
+}
+
+/** The same session on the side whose published keys the peer has used. */
+export function joinSession(
+  { identityKey, baseKey, registrationId }: PreKeyMessage,
+  identity: CurveKeyPair,
+  signedPreKey: CurveKeyPair,
+  preKey?: CurveKeyPair,
+): Session {
+  const { rootKey, chain } = firstKeys([
+    Curve.sharedKey(signedPreKey.private, identityKey),
+    Curve.sharedKey(identity.private, baseKey),
+    Curve.sharedKey(signedPreKey.private, baseKey),
+    ...(preKey ? [Curve.sharedKey(preKey.private, baseKey)] : []),
+  ])
+  return {
+    identityKey,
+    registrationId,
+    baseKey,
+    rootKey,
+    ratchetKeyPair: signedPreKey,
+    sending: chain,
+    previousCounter: 0,
+    receiving: [],
+  }
+}
+
+const firstKeys = (secrets: Uint8Array[]) =>
+  rootKeys(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })

@@ -1,0 +1,107 @@
+import type { CurveKeyPair } from '../../Types/auth'
+import type { E2ESession } from '../../Types/signal'
+import { generateSignalPubKey } from '../../Utils/crypto'
+import { beginSession, joinSession } from './agreement'
+import {
+  type PreKeyMessage,
+  readPreKeyMessage,
+  readSignalMessage,
+  type SignalMessage,
+  writePreKeyMessage,
+} from './messages'
+import { decryptInSession, encryptInSession, hasChain, isSame, type Session } from './ratchet'
+import { findSession, openSession, type SessionRecord, sessionsOf } from './record'
+
+/**
+ * Where keys and sessions are kept. An id is a device's address as text. The caller of an operation holds the lock on
+ * the device's record; when the operation returns, the new record is stored.
+ */
+export interface SignalStorage {
+  loadSession(id: string): Promise<SessionRecord | null>
+  /** With a session that isn't `pending`, the peer has proved that it holds its `identityKey`. */
+  storeSession(id: string, record: SessionRecord): Promise<void>
+  loadPreKey(keyId: number): Promise<CurveKeyPair | null | undefined>
+  removePreKey(keyId: number): Promise<void>
+  loadSignedPreKey(keyId: number): Promise<CurveKeyPair>
+  getOurIdentity(): CurveKeyPair
+  getOurRegistrationId(): number
+}
+
+/** The type of a message that lets the receiver begin the session. */
+export const PREKEY_TYPE = 3
+const WHISPER_TYPE = 2
+
+const NO_SESSIONS: SessionRecord = { closed: [] }
+
+/** Opens a new session with a device from the keys that it has published. */
+export async function buildSession(storage: SignalStorage, id: string, keys: E2ESession): Promise<void> {
+  const session = beginSession(storage.getOurIdentity(), keys)
+  const record = (await storage.loadSession(id)) ?? NO_SESSIONS
+  await storage.storeSession(id, openSession(record, session))
+}
+
+export async function encryptMessage(
+  storage: SignalStorage,
+  id: string,
+  plaintext: Uint8Array,
+): Promise<{ type: number; body: Uint8Array }> {
+  const record = await storage.loadSession(id)
+  if (!record?.open) throw new Error('No session record')
+  const identityKey = ourIdentityKey(storage)
+  const { session, message } = encryptInSession(record.open, identityKey, plaintext)
+  await storage.storeSession(id, openSession(record, session))
+
+  const { pending, baseKey } = session
+  if (!pending) return { type: WHISPER_TYPE, body: message }
+  const registrationId = storage.getOurRegistrationId()
+  return { type: PREKEY_TYPE, body: writePreKeyMessage({ ...pending, registrationId, baseKey, identityKey, message }) }
+}
+
+export async function decryptMessage(storage: SignalStorage, id: string, bytes: Uint8Array): Promise<Uint8Array> {
+  const record = await storage.loadSession(id)
+  if (!record) throw new Error('No session record')
+  const { session, plaintext } = decryptInRecord(record, ourIdentityKey(storage), readSignalMessage(bytes))
+  await storage.storeSession(id, openSession(record, session))
+  return plaintext
+}
+
+export async function decryptPreKeyMessage(storage: SignalStorage, id: string, bytes: Uint8Array): Promise<Uint8Array> {
+  const message = readPreKeyMessage(bytes)
+  const record = (await storage.loadSession(id)) ?? NO_SESSIONS
+  // The peer repeats its keys until we answer, and the one-time key is gone after the first time
+  const known = findSession(
+    record,
+    ({ baseKey, identityKey }) => isSame(baseKey, message.baseKey) && isSame(identityKey, message.identityKey),
+  )
+  const before = known ?? (await joinWithOurKeys(storage, message))
+  const { session, plaintext } = decryptInSession(before, ourIdentityKey(storage), readSignalMessage(message.message))
+  await storage.storeSession(id, openSession(record, session))
+  if (!known && message.preKeyId !== undefined) await storage.removePreKey(message.preKeyId)
+  return plaintext
+}
+
+async function joinWithOurKeys(storage: SignalStorage, message: PreKeyMessage): Promise<Session> {
+  const signedPreKey = await storage.loadSignedPreKey(message.signedPreKeyId)
+  if (message.preKeyId === undefined) return joinSession(message, storage.getOurIdentity(), signedPreKey)
+  const preKey = await storage.loadPreKey(message.preKeyId)
+  if (!preKey) throw new Error('Invalid pre-key id')
+  return joinSession(message, storage.getOurIdentity(), signedPreKey, preKey)
+}
+
+/** A closed session serves too: the peer may have written before it knew of the open one, or have begun its own. */
+function decryptInRecord(record: SessionRecord, ourIdentityKey: Uint8Array, message: SignalMessage) {
+  const known = findSession(record, session => hasChain(session, message))
+  if (known) return decryptInSession(known, ourIdentityKey, message)
+
+  let failure: unknown
+  for (const session of sessionsOf(record)) {
+    try {
+      return decryptInSession(session, ourIdentityKey, message)
+    } catch (error) {
+      failure ??= error
+    }
+  }
+  throw failure ?? new Error('No session record')
+}
+
+const ourIdentityKey = (storage: SignalStorage): Uint8Array => generateSignalPubKey(storage.getOurIdentity().public)

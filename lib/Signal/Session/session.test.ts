@@ -1,0 +1,181 @@
+import { describe, expect, test } from 'vitest'
+import { BufferJSON } from '../../Utils/buffer-json'
+import { Curve, generateSignalPubKey } from '../../Utils/crypto'
+import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
+import { ourParty, type Sent, theirParty } from './parties'
+
+const KEY_IS_GONE = 'Key used already or never filled'
+
+/** Repeatable chance. */
+function makeChance(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (state * 1103515245 + 12345) % 2 ** 31
+    return Math.floor((state / 2 ** 31) * below)
+  }
+}
+
+describe.each([
+  { name: 'we begin', weBegin: true },
+  { name: 'they begin', theyBegin: true },
+  { name: 'we begin without a one-time pre-key', weBegin: true, withPreKey: false },
+  { name: 'they begin without a one-time pre-key', theyBegin: true, withPreKey: false },
+  { name: 'both begin at once', weBegin: true, theyBegin: true },
+])('$name', ({ weBegin = false, theyBegin = false, withPreKey = true }) => {
+  test.each([1, 2, 3, 4, 5])('and each message that arrives is read once (schedule %i)', async seed => {
+    const [we, they] = [ourParty(), theirParty()]
+    if (weBegin) await we.begin(they.publishKeys(withPreKey))
+    if (theyBegin) await they.begin(we.publishKeys(withPreKey))
+    const chance = makeChance(seed)
+    const sides = [
+      { writer: we, reader: they, canWrite: weBegin, underWay: [] as [number, Sent][], read: 0 },
+      { writer: they, reader: we, canWrite: theyBegin, underWay: [] as [number, Sent][], read: 0 },
+    ]
+
+    for (let round = 0; round < 200; round++) {
+      const [side, other] = chance(2) ? [sides[0]!, sides[1]!] : [sides[1]!, sides[0]!]
+      if (side.canWrite) side.underWay.push([round, await side.writer.encrypt(`message ${round}`)])
+      if (side.underWay.length < 4) continue
+
+      // Both sides forget the keys of a message that waits through too many turns
+      const isLate = side.underWay[0]![0] < round - 15
+      const [[written, sent]] = side.underWay.splice(isLate ? 0 : chance(4), 1) as [[number, Sent]]
+      const isLost = chance(10) === 0
+      if (isLost) continue
+      expect(await side.reader.decrypt(sent)).toBe(`message ${written}`)
+      if (side.reader === we && chance(3) === 0) await expect(we.decrypt(sent)).rejects.toThrow(KEY_IS_GONE)
+      other.canWrite = true
+      side.read++
+      we.stored = JSON.parse(JSON.stringify(we.stored, BufferJSON.replacer), BufferJSON.reviver)
+    }
+    expect(Math.min(...sides.map(({ read }) => read))).toBeGreaterThan(50)
+  })
+})
+
+test('pre-key messages go out until the peer has answered', async () => {
+  const [we, they] = [ourParty(), theirParty()]
+  await we.begin(they.publishKeys())
+  const first = [await we.encrypt('one'), await we.encrypt('two')]
+  expect(first.map(({ type }) => type)).toEqual([PREKEY_TYPE, PREKEY_TYPE])
+  // The second one names a pre-key that is gone by then
+  for (const sent of first) await they.decrypt(sent)
+  await we.decrypt(await they.encrypt('answer'))
+  expect((await we.encrypt('three')).type).not.toBe(PREKEY_TYPE)
+})
+
+test('what fails changes nothing', async () => {
+  const [we, they] = [ourParty(), theirParty()]
+  await they.begin(we.publishKeys())
+  const first = await they.encrypt('first')
+  const forgeries = (sent: Sent) =>
+    [20, 50, sent.body.length - 10].map(position => {
+      const body = Buffer.from(sent.body)
+      body[position]! ^= 1
+      return { ...sent, body }
+    })
+
+  for (const forged of forgeries(first)) await expect(we.decrypt(forged)).rejects.toThrow()
+  expect(we.stored).toBeUndefined()
+  expect(await we.decrypt(first)).toBe('first')
+  await they.decrypt(await we.encrypt('answer'))
+
+  const before = we.stored
+  const stranger = theirParty()
+  await stranger.begin(we.publishKeys())
+  const next = await they.encrypt('next')
+  for (const forged of [...forgeries(next), ...forgeries(await stranger.encrypt('I am your peer'))]) {
+    const failure = await we.decrypt(forged).then(
+      () => undefined,
+      (error: Error) => error,
+    )
+    expect(failure).toBeInstanceOf(Error)
+    expect(failure!.message).not.toBe(KEY_IS_GONE)
+  }
+  expect(we.stored).toBe(before)
+  expect(await we.decrypt(next)).toBe('next')
+})
+
+test('a pre-key message with a one-time key that is gone fails, unless its session is known', async () => {
+  const [we, they, other] = [ourParty(), theirParty(), theirParty()]
+  const keys = we.publishKeys()
+  await they.begin(keys)
+  await other.begin(keys)
+  const [first, second] = [await they.encrypt('first'), await they.encrypt('second')]
+  await we.decrypt(first)
+  await expect(we.decrypt(await other.encrypt('hello'))).rejects.toThrow('Invalid pre-key id')
+  expect(await we.decrypt(second)).toBe('second')
+})
+
+test('a counter far ahead is refused, one within reach is not', async () => {
+  const [we, they] = [ourParty(), theirParty()]
+  await they.begin(we.publishKeys())
+  await we.decrypt(await they.encrypt('first'))
+  for (let lost = 0; lost < 2000; lost++) await they.encrypt('lost')
+  const [within, beyond] = [await they.encrypt('within'), await they.encrypt('beyond')]
+  await expect(we.decrypt(beyond)).rejects.toThrow('Over 2000 messages into the future')
+  expect(await we.decrypt(within)).toBe('within')
+  expect(await we.decrypt(beyond)).toBe('beyond')
+})
+
+test('a record keeps old sessions for messages on their way, but does not grow for ever', async () => {
+  const [we, they] = [ourParty(), theirParty()]
+  const sent: Sent[] = []
+  for (let session = 0; session < 30; session++) {
+    await they.begin(we.publishKeys())
+    sent.push(await they.encrypt(`session ${session}`))
+    await we.decrypt(sent[session]!)
+    sent[session] = await they.encrypt(`late ${session}`)
+  }
+  const { closed } = we.record()
+  expect(closed).toHaveLength(20)
+  expect(await we.decrypt(sent[10]!)).toBe('late 10')
+  expect(await we.decrypt(sent[29]!)).toBe('late 29')
+})
+
+test('a peer with a new identity begins afresh', async () => {
+  const [we, they, theyAgain] = [ourParty(), theirParty(), theirParty()]
+  await they.begin(we.publishKeys())
+  await we.decrypt(await they.encrypt('hello'))
+  const keys = theyAgain.publishKeys()
+  await theyAgain.begin(we.publishKeys())
+  await we.decrypt(await theyAgain.encrypt('hello from a new phone'))
+  const record = we.record()
+  expect(record.open).toMatchObject({ identityKey: keys.identityKey, registrationId: keys.registrationId })
+  expect(record.closed).toEqual([])
+})
+
+test('keys with a wrong signature begin no session', async () => {
+  const we = ourParty()
+  const keys = theirParty().publishKeys()
+  keys.signedPreKey.publicKey = generateSignalPubKey(Curve.generateKeyPair().public)
+  await expect(we.begin(keys)).rejects.toThrow('Invalid signature')
+  expect(we.stored).toBeUndefined()
+  await expect(we.encrypt('hello')).rejects.toThrow('No session record')
+})
+
+test('joined records keep the newer open session and the use of the older', async () => {
+  const [we, they] = [ourParty(), theirParty()]
+  await they.begin(we.publishKeys())
+  await we.decrypt(await they.encrypt('under the old address'))
+  const late = await they.encrypt('late')
+  const older = we.record()
+  we.stored = undefined
+  await we.begin(they.publishKeys())
+  const newer = we.record()
+
+  expect(joinRecords({ closed: [] }, older)).toEqual(older)
+  const joined = joinRecords(newer, older)
+  expect(joined.open).toEqual(newer.open)
+  expect(joinRecords(joined, older)).toEqual(joined)
+  we.stored = serializeRecord(joined)
+  expect(await we.decrypt(late)).toBe('late')
+})
+
+test('a broken row is an error, not a record', async () => {
+  const we = ourParty()
+  await we.begin(theirParty().publishKeys())
+  const row = we.stored!
+  for (const broken of [row.subarray(0, -1), row.subarray(1), Buffer.alloc(0)]) {
+    expect(() => deserializeRecord(broken)).toThrow()
+  }
+})
