@@ -1,0 +1,79 @@
+import { pino } from 'pino'
+import { expect, test } from 'vitest'
+import { proto } from '../../ZIZidur'
+import type { SignalRepository } from '../Types/signal'
+import type { BinaryNode } from '../WABinary/types'
+import { decryptMessageNode } from './decrypt-wa-message'
+import { encodeNewsletterMessage, encodeWAMessage } from './message-plaintext'
+import { NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
+
+/** Gives the bytes back as they are, unless they hold the text of a failure. */
+const read = async (bytes: Uint8Array) => {
+  const text = Buffer.from(bytes).toString()
+  if (text.startsWith('fail: ')) throw new Error(text.slice(6))
+  return bytes
+}
+const repository = {
+  decryptMessage: ({ ciphertext }) => read(ciphertext),
+  decryptGroupMessage: ({ msg }) => read(msg),
+  processSenderKeyDistributionMessage: async () => {
+    throw new Error('a bad sender key')
+  },
+} as Partial<SignalRepository> as SignalRepository
+
+const enc = (type: string, content: proto.Message | string): BinaryNode => ({
+  tag: 'enc',
+  attrs: { type },
+  content: typeof content === 'string' ? Buffer.from(`fail: ${content}`) : encodeWAMessage(content),
+})
+const text = { conversation: 'Yes!' }
+const senderKey = { senderKeyDistributionMessage: { groupId: '1@g.us' } }
+const certificate = (content: Uint8Array): BinaryNode => ({ tag: 'verified_name', attrs: {}, content })
+const plain: BinaryNode = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessage(text) }
+
+test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
+  ['a text', [enc('msg', text)], 'Yes!', undefined],
+  [
+    'a copy of what another own device has sent',
+    [enc('msg', { deviceSentMessage: { message: text } })],
+    'Yes!',
+    undefined,
+  ],
+  ['a sender key and a text', [enc('pkmsg', senderKey), enc('skmsg', text)], 'Yes!', undefined],
+  ['a sender key without its text', [enc('pkmsg', senderKey), enc('skmsg', 'no key')], undefined, 'no key'],
+  ['a text beside what nobody can read', [enc('msmsg', text), enc('msg', text)], 'Yes!', undefined],
+  [
+    'a text of a business with a broken certificate',
+    [certificate(Buffer.of(10, 200)), enc('msg', text)],
+    'Yes!',
+    undefined,
+  ],
+  [
+    'one part read before, one unreadable',
+    [enc('pkmsg', 'Key used already or never filled'), enc('skmsg', 'no key')],
+    undefined,
+    'no key',
+  ],
+  ['an unknown kind', [enc('msmsg', text)], undefined, 'Unknown e2e type: msmsg'],
+  ['plain text from a person', [plain], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  ['nothing', [], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  [
+    'a picture to be seen once, elsewhere',
+    [{ tag: 'unavailable', attrs: { type: 'view_once' } }],
+    undefined,
+    undefined,
+  ],
+])('%s', async (_, content, said, failure) => {
+  const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net', t: '1' }, content }
+  const { fullMessage, decrypt } = decryptMessageNode(
+    stanza,
+    '100:7@s.whatsapp.net',
+    '',
+    repository,
+    pino({ level: 'silent' }),
+  )
+  await decrypt()
+  expect(fullMessage.message?.conversation || undefined).toBe(said)
+  expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
+  expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
+})
