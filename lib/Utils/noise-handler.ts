@@ -54,6 +54,11 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
     processHandshake: handshake.processHandshake,
     encrypt: handshake.encrypt,
 
+    /** Whether what goes out is encrypted by now. */
+    get isTransportOn(): boolean {
+      return transport !== undefined
+    },
+
     /** Switches to the transport. Call it in the step that sends the client finish: the answer is encrypted already. */
     finishInit(): void {
       transport = makeTransport(...handshake.split())

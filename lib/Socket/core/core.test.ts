@@ -246,13 +246,16 @@ test('a broken frame or stanza, or a listener that fails, costs nothing but itse
 
 test('a request ends with its answer, an error, its time limit or silence', async () => {
   const { socket, open } = connect(await pair())
-  await open
   const ping = () => ({
     tag: 'iq',
     attrs: { to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
     content: [{ tag: 'ping', attrs: {} }],
   })
+  await expect(socket.query(ping())).rejects.toMatchObject({ output: { statusCode: 428 } })
+  await socket.waitForSocketOpen()
+  // The handshake has only begun
   expect(await socket.query(ping())).toMatchObject({ attrs: { type: 'result' } })
+  await open
 
   service.refuse('w:p/ping', 404, { text: 'no', times: 1 })
   await expect(socket.query(ping())).rejects.toMatchObject({ message: 'no', output: { statusCode: 500 }, data: 404 })

@@ -23,8 +23,10 @@ export async function sendRawMessage(connection: Connection, data: Uint8Array): 
   })
 }
 
+/** Sends a stanza. One that comes during the handshake waits for its end, or it would go out in plain. */
 export async function sendNode(connection: Connection, node: BinaryNode): Promise<void> {
-  const { logger } = connection
+  const { logger, ws, noise, handshake } = connection
+  if (ws.isOpen && !noise.isTransportOn) await handshake
   if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(node), msg: 'xml send' })
   await sendRawMessage(connection, encodeBinaryNode(node))
 }

@@ -5,7 +5,7 @@ import { generateLoginNode, generateRegistrationNode } from '../../Utils/validat
 import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, emit, nextEvent } from './connection'
+import { attempt, type Connection, emit, nextEvent } from './connection'
 import { end, startKeepAliveRequest, waitForSocketOpen } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
@@ -83,13 +83,12 @@ export async function onSuccess(connection: Connection, node: BinaryNode): Promi
 /** Makes sure that others can write to this device, and lets the service deliver. The session opens in any case. */
 async function prepareForMessages(connection: Connection): Promise<void> {
   const { logger, ending } = connection
-  try {
-    await uploadPreKeysToServerIfRequired(connection)
-    await sendPassiveIq(connection, 'active')
-    await digestKeyBundle(connection).catch(e => logger.warn({ e }, 'failed to run digest after login'))
-  } catch (err) {
-    if (!ending.signal.aborted) logger.warn({ err }, 'failed to send initial passive iq')
+  const goOn = (message: string) => (err: unknown) => {
+    if (!ending.signal.aborted) logger.warn({ err }, message)
   }
+  await uploadPreKeysToServerIfRequired(connection)
+  await sendPassiveIq(connection, 'active').catch(goOn('failed to send initial passive iq'))
+  await digestKeyBundle(connection).catch(goOn('failed to run digest after login'))
 }
 
 /** The account is known by two addresses; sessions made under the phone number go on under the LID. */
@@ -118,7 +117,7 @@ export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
   logger.info(`handled ${count} offline messages/notifications`)
   if (connection.holdsBacklog) {
-    ev.flush()
+    attempt(connection, 'delivering the backlog', () => ev.flush())
     logger.trace('flushed events for initial buffer')
   }
   emit(connection, 'connection.update', { receivedPendingNotifications: true })
