@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, setMaxListeners } from 'node:events'
 import { pino } from 'pino'
 import { vi } from 'vitest'
 import type { Me, SignalDataSet, SignalKeyStore } from '../Types/auth'
@@ -31,6 +31,7 @@ export function scriptedCore(me: Me = { id: '100:7@s.whatsapp.net', lid: '1000:7
   const ev = makeEventBuffer(logger)
   ev.on('creds.update', update => Object.assign(creds, update))
   const ending = new AbortController()
+  setMaxListeners(0, ending.signal)
   const endHandlers: EndHandler[] = []
   const sent: BinaryNode[] = []
   const answer = vi.fn((_request: BinaryNode): BinaryNode | undefined => undefined)

@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { proto } from '../../../ZIZidur'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { WAMessage } from '../../Types/message'
+import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/message-plaintext'
+import type { BinaryNode } from '../../WABinary/types'
+import { makeSocket } from '../core'
+import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { makeMessagesRecvSocket } from './index'
+
+vi.mock('../core')
+vi.mock('./retry-requests', () => ({
+  sendRetryRequest: ({ inner }: { inner: ScriptedCore }, { attrs }: BinaryNode) =>
+    inner.sendNode({ tag: 'receipt', attrs: { id: attrs.id, type: 'retry' } }),
+}))
+
+let core: ScriptedCore
+/** What the socket tried to send, by the id of the stanza that it answers. */
+let answers: Map<string, string[]>
+let upserted: WAMessage[]
+/** How often something goes wrong: a send, a look-up, a listener. */
+let failures: number
+
+const failSometimes = async () => {
+  if (Math.random() < failures) throw new Error('by chance')
+}
+
+beforeEach(() => {
+  answers = new Map()
+  upserted = []
+  failures = 0
+  core = scriptedCore()
+  Object.assign(core.ws, { isOpen: true })
+  Object.assign(core.signalRepository, {
+    decryptMessage: async ({ ciphertext }: { ciphertext: Uint8Array }) => {
+      const text = Buffer.from(ciphertext).toString()
+      if (text.startsWith('fail: ')) throw new Error(text.slice(6))
+      return ciphertext
+    },
+    migrateSession: failSometimes,
+  })
+  Object.assign(core.signalRepository.lidMapping, { storeLIDPNMappings: failSometimes })
+  core.sendNode = async ({ tag, attrs }) => {
+    const answer = [tag, attrs.type !== 'text' && attrs.type, attrs.error].filter(Boolean).join(' ')
+    answers.set(`${attrs.id}`, [...(answers.get(`${attrs.id}`) ?? []), answer])
+    await failSometimes()
+  }
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, retryRequestDelayMs: 0 })
+  core.ev.on('messages.upsert', ({ messages }) => {
+    upserted.push(...messages)
+    if (Math.random() < failures) throw new Error('by chance')
+  })
+})
+afterEach(() => core.end())
+
+const GUEST = '200:5@s.whatsapp.net'
+const HOST = '100@s.whatsapp.net'
+const now = () => `${Math.floor(Date.now() / 1000)}`
+const daysAgo = (days: number) => `${Number(now()) - days * 86_400}`
+
+type Stanza = Omit<BinaryNode, 'tag'> & { tag?: string }
+const enc = (message: proto.Message | string, type = 'msg'): BinaryNode => ({
+  tag: 'enc',
+  attrs: { type },
+  content: typeof message === 'string' ? Buffer.from(`fail: ${message}`) : encodeWAMessage(message),
+})
+const text = { conversation: 'Yes!' }
+const history = { protocolMessage: { historySyncNotification: { syncType: 0 } } }
+const unavailable = (type: string): BinaryNode => ({ tag: 'unavailable', attrs: { type } })
+const plaintext = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessage(text) }
+
+/** What each kind of stanza is answered with, and whether the app hears of a message. */
+const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boolean][] = [
+  ['a text', { attrs: { from: GUEST }, content: [enc(text)] }, ['receipt inactive'], true],
+  ['sent by the host', { attrs: { from: HOST, recipient: GUEST }, content: [enc(text)] }, ['receipt sender'], true],
+  ['from the phone', { attrs: { from: HOST, category: 'peer' }, content: [enc('?')] }, ['receipt peer_msg'], true],
+  ['history', { attrs: { from: HOST }, content: [enc(history)] }, ['receipt sender', 'receipt hist_sync'], true],
+  ['a newsletter', { attrs: { from: '1@newsletter' }, content: [plaintext] }, ['ack'], true],
+  ['for the assistant', { attrs: { from: GUEST }, content: [enc(text, 'msmsg')] }, ['ack 495'], false],
+  ['malformed', { attrs: { from: '1@g.us' }, content: [enc(text)] }, ['ack 500'], false],
+  ['read before', { attrs: { from: GUEST }, content: [enc('Key used already or never filled')] }, ['ack 487'], false],
+  ['without content', { attrs: { from: GUEST }, content: [] }, ['ack'], true],
+  ['never to be had', { attrs: { from: GUEST }, content: [unavailable('bot_unavailable_fanout')] }, ['ack'], false],
+  ['old, without content', { attrs: { from: GUEST, t: daysAgo(15) }, content: [] }, ['ack'], false],
+  ['unreadable', { attrs: { from: GUEST }, content: [enc('Bad MAC')] }, ['receipt retry', 'ack 500'], true],
+  [
+    'an expired status',
+    { attrs: { from: 'status@broadcast', participant: GUEST, t: daysAgo(2) }, content: [enc('Bad MAC')] },
+    ['ack'],
+    false,
+  ],
+  [
+    'a call',
+    { tag: 'call', attrs: { from: GUEST }, content: [{ tag: 'offer', attrs: { 'call-id': 'C' } }] },
+    ['ack'],
+    false,
+  ],
+  ['a broken call', { tag: 'call', attrs: { from: GUEST } }, ['ack'], false],
+  ['a receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'read' } }, ['ack read'], false],
+  ['a retry receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'retry' } }, ['ack retry'], false],
+  ['news', { tag: 'notification', attrs: { from: GUEST, type: 'unheard of' } }, ['ack unheard of'], false],
+]
+
+let nextId = 0
+function arrive([, { tag = 'message', attrs, content }]: (typeof TABLE)[number], offline?: string): string {
+  const id = `S${nextId++}`
+  core.ws.emit(`CB:${tag}`, { tag, attrs: { id, t: now(), offline, ...attrs }, content })
+  return id
+}
+const allAnswered = (count: number) => vi.waitFor(() => expect(answers.size).toBe(count), { timeout: 10_000 })
+const settle = () => new Promise(resolve => setTimeout(resolve, 50))
+
+test.each(TABLE)('%s is answered with the right stanza', async (...row) => {
+  const id = arrive(row)
+  await allAnswered(1)
+  await settle()
+  expect(answers.get(id)).toEqual(row[2])
+  expect(upserted.map(({ key }) => key.id)).toEqual(row[3] ? [id] : [])
+})
+
+test('whatever fails around them, stanzas are answered once, in order, and messages delivered', async () => {
+  failures = 0.3
+  const expected = Array.from({ length: 600 }, () => {
+    const row = TABLE[Math.floor(Math.random() * TABLE.length)]!
+    const isOffline = Math.random() < 0.5
+    return { id: arrive(row, isOffline ? '1' : undefined), row, isOffline }
+  })
+  await allAnswered(expected.length)
+  await settle()
+  core.ev.flush()
+
+  for (const { id, row } of expected) expect([row[0], answers.get(id)]).toEqual([row[0], row[2]])
+  expect(upserted.map(({ key }) => key.id).sort()).toEqual(idsOf(expected.filter(({ row }) => row[3])).sort())
+  const held = idsOf(expected.filter(({ isOffline }) => isOffline))
+  expect([...answers.keys()].filter(id => held.includes(id))).toEqual(held)
+})
+
+const idsOf = (stanzas: { id: string }[]) => stanzas.map(({ id }) => id)
