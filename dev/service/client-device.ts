@@ -28,12 +28,14 @@ export class ClientDevice implements Device {
 
   /** What is not acknowledged is sent again after the next login. */
   deliver(stanza: BinaryNode): void {
-    this.#unacknowledged.set(`${stanza.attrs.id}`, stanza)
+    this.#unacknowledged.set(slotOf(stanza.tag, stanza.attrs.id, stanza.attrs.from), stanza)
     if (this.active) this.link?.send(stanza)
   }
 
-  acknowledge(id: string | undefined): void {
-    this.#unacknowledged.delete(`${id}`)
+  /** A receipt answers a message; one that asks for it again leaves that to the ack that follows. */
+  acknowledge({ tag, attrs }: BinaryNode): void {
+    if (attrs.type === 'retry' && tag === 'receipt') return
+    this.#unacknowledged.delete(slotOf(tag === 'receipt' ? 'message' : attrs.class, attrs.id, attrs.to))
   }
 
   /** From now on it gets what others send at once. What came before waits in the backlog, marked as such. */
@@ -45,3 +47,7 @@ export class ClientDevice implements Device {
     }))
   }
 }
+
+/** Several devices may report on one message, each of which counts. */
+const slotOf = (tag: string | undefined, id: string | undefined, from: string | undefined) =>
+  tag === 'message' ? `${tag} ${id}` : `${tag} ${id} ${from}`

@@ -1,7 +1,7 @@
-import { type BinaryNode, getBinaryNodeChildBuffer, isJidStatusBroadcast, isLidUser } from '../../../lib/WABinary'
+import { type BinaryNode, getBinaryNodeChildBuffer, isJidStatusBroadcast } from '../../../lib/WABinary'
 import type { Account } from '../accounts'
-import { addressOf } from '../devices'
 import { routeMessage } from '../route-message'
+import { routeCall, routeReceipt } from '../route-receipt'
 import { type Handlers, loggedIn, Refusal } from './handler'
 
 const MISSING_TOKEN = 463
@@ -20,18 +20,24 @@ export const messageHandlers: Handlers = {
   },
 
   /** Says that a message has arrived, so it is not sent again; its author learns it too. */
-  receipt(receipt, connection, { accounts }) {
+  receipt(receipt, connection, world) {
     const device = loggedIn(connection)
-    const { id, to, type, ...rest } = receipt.attrs
-    device.acknowledge(id)
+    const { id, to, type } = receipt.attrs
+    device.acknowledge(receipt)
     connection.send({ tag: 'ack', attrs: { id, from: to, class: 'receipt', type } })
-    const from = addressOf(device, isLidUser(to))
-    accounts.findDevice(to)?.deliver({ ...receipt, attrs: { ...rest, id, type, from, t: now() } })
+    routeReceipt(receipt, device, world)
     return undefined
   },
 
   ack(ack, connection) {
-    loggedIn(connection).acknowledge(ack.attrs.id)
+    loggedIn(connection).acknowledge(ack)
+    return undefined
+  },
+
+  call(call, connection, world) {
+    const { id, to } = call.attrs
+    connection.send({ tag: 'ack', attrs: { id, from: to, class: 'call' } })
+    routeCall(call, loggedIn(connection), world)
     return undefined
   },
 }

@@ -1,0 +1,23 @@
+import { type BinaryNode, isJidGroup, isLidUser } from '../../lib/WABinary'
+import { addressOf, type Device } from './devices'
+import type { World } from './world'
+
+/** Takes a receipt to the device that wrote the message, or that asked for one. */
+export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { accounts, groups }: World): void {
+  const { id, type, to, participant, recipient } = attrs
+  const from = addressOf(sender, isJidGroup(to) ? groups.get(to)?.addressing === 'lid' : isLidUser(to))
+  const parties = isJidGroup(to) ? { from: to, participant: from } : { from, recipient }
+  accounts
+    .findDevice(participant ?? to)
+    ?.deliver({ tag: 'receipt', attrs: { id, type, ...parties, t: now() }, content })
+}
+
+/** Rings at every device of a person, or says what became of the call. */
+export function routeCall({ attrs, content }: BinaryNode, sender: Device, { accounts }: World): void {
+  const from = addressOf(sender, isLidUser(attrs.to))
+  for (const device of accounts.find(attrs.to)?.readers ?? []) {
+    device.deliver({ tag: 'call', attrs: { id: attrs.id, from, t: now() }, content })
+  }
+}
+
+const now = () => `${Math.floor(Date.now() / 1000)}`
