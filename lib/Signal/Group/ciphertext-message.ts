@@ -1,0 +1,13 @@
+/** What the messages with and about sender keys have in common. */
+export class CiphertextMessage {
+  readonly UNSUPPORTED_VERSION = 1
+  readonly CURRENT_VERSION = 3
+  readonly WHISPER_TYPE = 2
+  readonly PREKEY_TYPE = 3
+  readonly SENDERKEY_TYPE = 4
+  readonly SENDERKEY_DISTRIBUTION_TYPE = 5
+  readonly ENCRYPTED_MESSAGE_OVERHEAD = 53
+}
+
+/** The current version, as the message's own and as the newest that its sender speaks. */
+export const VERSION_BYTE = Buffer.from([0x33])

@@ -1,0 +1,78 @@
+import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/crypto'
+import { SenderKeyMessage } from './sender-key-message'
+import type { SenderKeyName } from './sender-key-name'
+import type { SenderKeyRecord } from './sender-key-record'
+import type { SenderKeyState } from './sender-key-state'
+import type { SenderMessageKey } from './sender-message-key'
+
+/** Each load gives a record of its own, which is free to change. Calls for one name must not overlap. */
+export interface SenderKeyStore {
+  loadSenderKey(name: SenderKeyName): Promise<SenderKeyRecord | undefined>
+  storeSenderKey(name: SenderKeyName, record: SenderKeyRecord): Promise<void>
+}
+
+const MAX_AHEAD = 2000
+
+/** Encrypts and decrypts with one sender's key in one chat. The record is stored before a result leaves. */
+export class GroupCipher {
+  constructor(
+    readonly senderKeyStore: SenderKeyStore,
+    readonly senderKeyName: SenderKeyName,
+  ) {}
+
+  async encrypt(plaintext: Uint8Array): Promise<Uint8Array> {
+    const record = await this.senderKeyStore.loadSenderKey(this.senderKeyName)
+    if (!record) throw new Error('No SenderKeyRecord found for encryption')
+    const state = record.getSenderKeyState()
+    if (!state) throw new Error('No session to encrypt message')
+
+    const iteration = state.getSenderChainKey().getIteration()
+    const messageKey = takeMessageKey(state, iteration)
+    const ciphertext = orInvalid(() => aesEncrypWithIV(plaintext, messageKey.getCipherKey(), messageKey.getIv()))
+    const message = SenderKeyMessage.create(state.getKeyId(), iteration, ciphertext, state.getSigningKeyPrivate())
+    await this.senderKeyStore.storeSenderKey(this.senderKeyName, record)
+    return message.serialize()
+  }
+
+  async decrypt(serialized: Uint8Array): Promise<Uint8Array> {
+    const record = await this.senderKeyStore.loadSenderKey(this.senderKeyName)
+    if (!record) throw new Error('No SenderKeyRecord found for decryption')
+    const message = new SenderKeyMessage(serialized)
+    const state = record.getSenderKeyState(message.getKeyId())
+    if (!state) throw new Error('No session found to decrypt message')
+
+    message.verifySignature(state.getSigningKeyPublic())
+    const messageKey = takeMessageKey(state, message.getIteration() ?? state.getSenderChainKey().getIteration())
+    const plaintext = orInvalid(() =>
+      aesDecryptWithIV(message.getCipherText()!, messageKey.getCipherKey(), messageKey.getIv()),
+    )
+    await this.senderKeyStore.storeSenderKey(this.senderKeyName, record)
+    return plaintext
+  }
+}
+
+/** Takes the key of one message out of the state. Keys that it passes on the way stay there. */
+function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessageKey {
+  let chainKey = state.getSenderChainKey()
+  const current = chainKey.getIteration()
+  if (current > iteration) {
+    const overtaken = state.removeSenderMessageKey(iteration)
+    if (!overtaken) throw new Error(`Received message with old counter: ${current}, ${iteration}`)
+    return overtaken
+  }
+  if (iteration - current > MAX_AHEAD) throw new Error('Over 2000 messages into the future!')
+
+  for (; chainKey.getIteration() < iteration; chainKey = chainKey.getNext()) {
+    state.addSenderMessageKey(chainKey.getSenderMessageKey())
+  }
+  state.setSenderChainKey(chainKey.getNext())
+  return chainKey.getSenderMessageKey()
+}
+
+function orInvalid(work: () => Uint8Array): Uint8Array {
+  try {
+    return work()
+  } catch {
+    throw new Error('InvalidMessageException')
+  }
+}

@@ -1,0 +1,68 @@
+import type { CurveKeyPair } from '../../Types/auth'
+import { BufferJSON } from '../../Utils/buffer-json'
+import { SenderKeyState, type SenderKeyStateStructure } from './sender-key-state'
+
+const MAX_STATES = 5
+
+/** The latest keys of one sender in one chat, oldest first: messages under an earlier one may still be on their way. */
+export class SenderKeyRecord {
+  senderKeyStates: SenderKeyState[]
+
+  constructor(structures: SenderKeyStateStructure[] = []) {
+    this.senderKeyStates = structures.map(structure => new SenderKeyState(structure))
+  }
+
+  /** Reads a stored row: UTF-8 text of a JSON list. */
+  static deserialize(row: Uint8Array): SenderKeyRecord {
+    const stored: StoredState[] | null = JSON.parse(Buffer.from(row).toString())
+    return new SenderKeyRecord(stored?.map(readState))
+  }
+
+  isEmpty(): boolean {
+    return this.senderKeyStates.length === 0
+  }
+
+  /** Without a key id, the latest. */
+  getSenderKeyState(keyId?: number): SenderKeyState | undefined {
+    if (keyId === undefined) return this.senderKeyStates.at(-1)
+    return this.senderKeyStates.find(state => state.getKeyId() === keyId)
+  }
+
+  addSenderKeyState(keyId?: number, iteration?: number, chainKey?: Uint8Array, signingKey?: Uint8Array): void {
+    this.senderKeyStates.push(SenderKeyState.create(keyId, iteration, chainKey, { public: signingKey }))
+    if (this.senderKeyStates.length > MAX_STATES) this.senderKeyStates.shift()
+  }
+
+  setSenderKeyState(keyId: number, iteration: number, chainKey: Uint8Array, signingKey: CurveKeyPair): void {
+    this.senderKeyStates = [SenderKeyState.create(keyId, iteration, chainKey, signingKey)]
+  }
+
+  serialize(): SenderKeyStateStructure[] {
+    return this.senderKeyStates.map(state => state.getStructure())
+  }
+}
+
+/** In JSON all bytes have a form of their own, and older rows may hold other ones. */
+type Stored<T> = T extends Buffer ? unknown : T extends object ? { [K in keyof T]: Stored<T[K]> } : T
+type StoredState = Stored<SenderKeyStateStructure>
+
+function readState(stored: StoredState): SenderKeyStateStructure {
+  const { senderChainKey, senderSigningKey, senderMessageKeys } = stored
+  return {
+    ...stored,
+    senderChainKey: { ...senderChainKey, seed: readBytes(senderChainKey.seed) },
+    senderSigningKey: {
+      ...senderSigningKey,
+      public: readBytes(senderSigningKey.public),
+      private: readBytes(senderSigningKey.private),
+    },
+    senderMessageKeys: Array.isArray(senderMessageKeys)
+      ? senderMessageKeys.map(key => ({ ...key, seed: readBytes(key.seed) }))
+      : [],
+  }
+}
+
+function readBytes(stored: unknown = []): Buffer {
+  const bytes = BufferJSON.reviver('', stored)
+  return Buffer.from(bytes instanceof Uint8Array || Array.isArray(bytes) ? bytes : (bytes as { data: number[] }).data)
+}
