@@ -14,7 +14,10 @@ const reply = (hostname: string): BinaryNode => ({
 it('asks once for all, again when the time has passed, and after a failure', async () => {
   vi.useFakeTimers()
   const query = vi.fn(async (): Promise<BinaryNode | undefined> => reply('one'))
-  const { refreshMediaConn, getMediaHost } = makeMediaConnection({ query, logger: pino({ level: 'silent' }) })
+  const { refreshMediaConn, getMediaHost, forgetMediaConn } = makeMediaConnection({
+    query,
+    logger: pino({ level: 'silent' }),
+  })
   const before = getMediaHost()
 
   query.mockResolvedValueOnce(undefined)
@@ -32,4 +35,8 @@ it('asks once for all, again when the time has passed, and after a failure', asy
   expect([query.mock.calls.length, getMediaHost()]).toEqual([3, 'two'])
   await refreshMediaConn(true)
   expect(query).toHaveBeenCalledTimes(4)
+
+  forgetMediaConn()
+  query.mockRejectedValueOnce(new Error('Connection Closed'))
+  await expect(refreshMediaConn()).rejects.toThrow('Connection Closed')
 })

@@ -28,6 +28,11 @@ export function makeMediaConnection({
   return {
     getMediaHost: (): string => mediaHost ?? settings.mediaHost,
 
+    /** For the socket's end: uploads that still wait then ask the service, and learn that it is gone. */
+    forgetMediaConn(): void {
+      held = undefined
+    },
+
     async refreshMediaConn(forceGet = false): Promise<MediaConnInfo> {
       const known = held
       const current = await known?.catch(() => undefined)
