@@ -68,7 +68,7 @@ test('what fails changes nothing', async () => {
   await they.begin(we.publishKeys())
   const first = await they.encrypt('first')
   const forgeries = (sent: Sent) =>
-    [20, 50, sent.body.length - 10].map(position => {
+    [20, 50, sent.body.length - 7].map(position => {
       const body = Buffer.from(sent.body)
       body[position]! ^= 1
       return { ...sent, body }
@@ -130,6 +130,7 @@ test('a record keeps old sessions for messages on their way, but does not grow f
   expect(closed).toHaveLength(20)
   expect(await we.decrypt(sent[10]!)).toBe('late 10')
   expect(await we.decrypt(sent[29]!)).toBe('late 29')
+  await expect(we.decrypt(sent[10]!)).rejects.toThrow(KEY_IS_GONE)
 })
 
 test('a peer with a new identity begins afresh', async () => {
