@@ -32,7 +32,7 @@ export type PairingOffers = Map<string, PairingOffer>
 export interface Network {
   offers: PairingOffers
   openMedia: OpenMedia
-  send(message: BinaryNode, sender: Device): void
+  send(stanza: BinaryNode, sender: Device): void
 }
 
 /** A person with an account: what their devices read, and what they do on their phone. */
@@ -105,13 +105,46 @@ export class Account implements Owner, Chat {
     }
   }
 
-  /** Writes to another person or to a group, from the phone or a linked device. Gives the id of the message. */
-  async write(to: Chat, message: proto.Message, { device = 0, id = newMessageId() } = {}): Promise<string> {
+  /**
+   * Writes to another person or to a group, from the phone or a linked device. Gives the id of the message.
+   * To the own account goes, in the category "peer", what devices have to tell each other.
+   */
+  async write(
+    to: Chat,
+    message: proto.Message,
+    { device = 0, id = newMessageId(), category }: { device?: number; id?: string; category?: 'peer' } = {},
+  ): Promise<string> {
     const author = this.devices.get(device)
     if (!(author instanceof PlayedDevice)) throw new Error(`the service does not play device ${device} of ${this.name}`)
     const readers = to.readers.filter(device => device !== author)
-    this.#network.send(await author.compose(message, id, to.jid, readers), author)
+    const stanza = await author.compose(message, id, to.jid, readers)
+    this.#network.send({ ...stanza, attrs: { ...stanza.attrs, category } }, author)
     return id
+  }
+
+  /** Tells the author what became of a message: that it has arrived, or with a type such as "read". */
+  confirm({ device, id, from, group }: Reading, type?: string): void {
+    const participant = group && from
+    this.#network.send(
+      { tag: 'receipt', attrs: { id, type, to: group ?? from, participant } },
+      this.devices.get(device)!,
+    )
+  }
+
+  /** Rings at another person's devices. Gives what hangs up before anyone has answered. */
+  call(to: Chat, { isVideo = false } = {}): () => void {
+    const id = randomBytes(16).toString('hex').toUpperCase()
+    const say = (tag: string, attrs: BinaryNode['attrs'], content?: BinaryNode[]) =>
+      this.#network.send(
+        {
+          tag: 'call',
+          attrs: { id: newMessageId(), to: to.jid },
+          content: [{ tag, attrs: { 'call-id': id, 'call-creator': this.pn, ...attrs }, content }],
+        },
+        this.devices.get(0)!,
+      )
+    say('offer', {}, isVideo ? [{ tag: 'video', attrs: {} }] : undefined)
+    return () => say('terminate', { reason: 'timeout' })
   }
 }
 

@@ -6,16 +6,20 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import type { BinaryNode } from '../../lib/WABinary'
+import type { proto } from '../../ZIZidur'
 import { Account, type AccountOptions, createAccounts } from './accounts'
 import { Arrivals } from './arrivals'
 import { issueCertificates } from './certificates'
 import type { Connection } from './connection'
+import type { Device } from './devices'
 import { createFaults, type Which } from './faults'
 import { LinkEnded } from './frames'
 import { createGroups, type Group, type GroupOptions } from './groups'
+import { packHistory } from './history'
 import { createMediaFiles } from './media-files'
 import { startMediaHosts } from './media-hosts'
 import { routeMessage } from './route-message'
+import { routeCall, routeReceipt } from './route-receipt'
 import { createSelfSigned } from './self-signed'
 import { serveClient } from './serve-client'
 import { trustCertificate } from './trust'
@@ -70,7 +74,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
       const account = new Account(options, {
         offers: world.offers,
         openMedia: mediaFiles.open,
-        send: (message, sender) => routeMessage(message, sender, world),
+        send: (stanza, sender) => route(stanza, sender, world),
       })
       world.accounts.add(account)
       return account
@@ -97,6 +101,9 @@ export async function startService({ mediaHosts = 2 } = {}) {
     media: world.media,
     /** The uploaded files by direct path, encrypted. */
     files: mediaFiles.files,
+    /** What a phone tells its linked devices to hand them a chunk of history: the chunk itself, or where its file is. */
+    packHistory: (history: proto.HistorySync, { asFile = false } = {}): proto.Message.ProtocolMessage =>
+      packHistory(history, asFile ? mediaFiles : undefined),
     /** Refuses connections with an HTTP status, until it is called without one. */
     refuseConnections: chat.refuseWith,
 
@@ -115,6 +122,13 @@ export async function startService({ mediaHosts = 2 } = {}) {
       distrust()
     },
   }
+}
+
+/** Takes what somebody's device sends to whom it is for. */
+function route(stanza: BinaryNode, sender: Device, world: World): void {
+  if (stanza.tag === 'message') routeMessage(stanza, sender, world)
+  if (stanza.tag === 'receipt') routeReceipt(stanza, sender, world)
+  if (stanza.tag === 'call') routeCall(stanza, sender, world)
 }
 
 /** The endpoint to which clients open their WebSocket. */

@@ -1,4 +1,4 @@
-import { createDecipheriv, createHash, createHmac, hkdfSync } from 'node:crypto'
+import { createCipheriv, createDecipheriv, createHash, createHmac, hkdfSync, randomBytes } from 'node:crypto'
 import type { proto } from '../../ZIZidur'
 
 /** What a message tells about the file that belongs to it. */
@@ -45,19 +45,28 @@ export function createMediaFiles() {
       opened.set(id, plain)
       return plain
     },
+    /** Encrypts a file and puts it on the hosts, as a phone does. The word is that of its kind. */
+    publish(plain: Uint8Array, word: string) {
+      const mediaKey = randomBytes(32)
+      const { iv, cipherKey, macOf } = deriveKeys(mediaKey, word)
+      const cipher = createCipheriv('aes-256-cbc', cipherKey, iv)
+      const ciphertext = Buffer.concat([cipher.update(plain), cipher.final()])
+      const file = Buffer.concat([ciphertext, macOf(ciphertext)])
+      const directPath = `/v/${mediaKey.toString('hex')}`
+      files.set(directPath, file)
+      return { mediaKey, directPath, fileLength: plain.length, fileSha256: hash(plain), fileEncSha256: hash(file) }
+    },
   }
 }
 
 function openFile(file: Buffer, attachment: Attachment, word: string): Buffer {
-  const keys = Buffer.from(hkdfSync('sha256', attachment.mediaKey ?? '', '', `WhatsApp ${word} Keys`, 112))
-  const iv = keys.subarray(0, 16)
+  const { iv, cipherKey, macOf } = deriveKeys(attachment.mediaKey ?? Buffer.alloc(0), word)
   const ciphertext = file.subarray(0, -MAC_LENGTH)
-  const mac = createHmac('sha256', keys.subarray(48, 80)).update(iv).update(ciphertext).digest()
-  const decipher = createDecipheriv('aes-256-cbc', keys.subarray(16, 48), iv)
+  const decipher = createDecipheriv('aes-256-cbc', cipherKey, iv)
   const plain = Buffer.concat([decipher.update(ciphertext), decipher.final()])
 
   const isAsTold = {
-    MAC: mac.subarray(0, MAC_LENGTH).equals(file.subarray(-MAC_LENGTH)),
+    MAC: macOf(ciphertext).equals(file.subarray(-MAC_LENGTH)),
     fileEncSha256: isHashOf(file, attachment.fileEncSha256),
     fileSha256: isHashOf(plain, attachment.fileSha256),
     fileLength: `${attachment.fileLength}` === `${plain.length}`,
@@ -68,5 +77,17 @@ function openFile(file: Buffer, attachment: Attachment, word: string): Buffer {
   return plain
 }
 
-const isHashOf = (bytes: Uint8Array, hash: Uint8Array | null | undefined) =>
-  !!hash && createHash('sha256').update(bytes).digest().equals(hash)
+function deriveKeys(mediaKey: Uint8Array, word: string) {
+  const keys = Buffer.from(hkdfSync('sha256', mediaKey, '', `WhatsApp ${word} Keys`, 112))
+  const iv = keys.subarray(0, 16)
+  return {
+    iv,
+    cipherKey: keys.subarray(16, 48),
+    macOf: (ciphertext: Uint8Array) =>
+      createHmac('sha256', keys.subarray(48, 80)).update(iv).update(ciphertext).digest().subarray(0, MAC_LENGTH),
+  }
+}
+
+const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest()
+
+const isHashOf = (bytes: Uint8Array, told: Uint8Array | null | undefined) => !!told && hash(bytes).equals(told)

@@ -65,7 +65,7 @@ function envelope(message: BinaryNode, sender: Device, device: Device, { groups 
     ...about,
     from: addressOf(sender, byLid),
     ...(byLid ? { sender_pn: pn } : { sender_lid: lid }),
-    // The account's own devices learn the chat it went to.
-    recipient: device.owner === sender.owner ? (recipient ?? to) : undefined,
+    // The account's own devices learn the chat it went to, unless it was meant for them.
+    recipient: device.owner === sender.owner && category !== 'peer' ? (recipient ?? to) : undefined,
   }
 }

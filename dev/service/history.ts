@@ -1,0 +1,18 @@
+import { deflateSync } from 'node:zlib'
+import { proto } from '../../ZIZidur'
+import type { MediaFiles } from './media-files'
+
+/** Without files the chunk travels within the message. */
+export function packHistory(history: proto.HistorySync, files?: MediaFiles): proto.Message.ProtocolMessage {
+  const { syncType, chunkOrder, progress } = history
+  const chunk = deflateSync(proto.HistorySync.encode(history).finish())
+  return {
+    type: proto.Message.ProtocolMessage.Type.HISTORY_SYNC_NOTIFICATION,
+    historySyncNotification: {
+      syncType,
+      chunkOrder,
+      progress,
+      ...(files ? files.publish(chunk, 'History') : { initialHistBootstrapInlinePayload: chunk }),
+    },
+  }
+}
