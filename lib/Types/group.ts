@@ -39,6 +39,7 @@ export interface GroupMetadata {
   isCommunity?: boolean
   isCommunityAnnounce?: boolean
   joinApprovalMode?: boolean
+  inviteCode?: string
   memberAddMode?: boolean
   participants: GroupMetadataParticipant[]
   ephemeralDuration?: number

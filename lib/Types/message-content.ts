@@ -13,6 +13,8 @@ export interface MediaRequestOptions extends HttpOptions {
   dispatcher?: RequestInit['dispatcher']
   /** The most bytes that a file to be sent may have when it comes from a web address. */
   maxContentLength?: number
+  /** The longest that a download may take from its beginning to its end. */
+  timeLimitMs?: number
 }
 
 /** What tells of a file on a media host: media messages, app-state blobs and history notifications have it. */

@@ -18,13 +18,15 @@ export function redirectTarget(location: string, from: URL, redirects: number): 
 /** The response's head, and its body as a stream that ends with an error when the host falls silent. */
 export async function openDownload(
   url: string | URL,
-  { headers, dispatcher, signal }: MediaRequestOptions = {},
+  { headers, dispatcher, signal, timeLimitMs }: MediaRequestOptions = {},
 ): Promise<{ status: number; stream: Readable }> {
   const request = new AbortController()
   const stop = () => request.abort(signal?.reason)
-  const silent = () => request.abort(new StatusError('Timed Out', { statusCode: 408, data: { url: String(url) } }))
-  let timer = setTimeout(silent, IDLE_LIMIT_MS)
+  const timedOut = () => request.abort(new StatusError('Timed Out', { statusCode: 408, data: { url: String(url) } }))
+  const limit = timeLimitMs && setTimeout(timedOut, timeLimitMs)
+  let timer = setTimeout(timedOut, IDLE_LIMIT_MS)
   const release = () => {
+    clearTimeout(limit)
     clearTimeout(timer)
     signal?.removeEventListener('abort', stop)
   }
@@ -38,20 +40,21 @@ export async function openDownload(
     }
     clearTimeout(timer)
 
-    // The limit is on the host: time that the reader takes between two pieces doesn't count
-    async function* pieces() {
-      const reader = response.body?.getReader()
-      while (reader) {
-        timer = setTimeout(silent, IDLE_LIMIT_MS)
-        const { done, value } = await reader.read().finally(() => clearTimeout(timer))
-        if (done) return
-        yield value
-      }
-    }
-    const stream = Readable.from(pieces(), { objectMode: false })
-    stream.once('close', () => {
-      release()
-      request.abort()
+    const body = response.body?.getReader()
+    const stream = new Readable({
+      // The limit is on the host: time that the reader takes between two pieces doesn't count
+      read() {
+        if (!body) return void this.push(null)
+        timer = setTimeout(timedOut, IDLE_LIMIT_MS)
+        const piece = body.read().finally(() => clearTimeout(timer))
+        piece.then(({ value = null }) => this.push(value)).catch(error => this.destroy(error))
+      },
+      // At once: a silent host would keep the link for as long as it is waited for
+      destroy(error, done) {
+        release()
+        request.abort()
+        done(error)
+      },
     })
     return { status: response.status, stream }
   } catch (error) {

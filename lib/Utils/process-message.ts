@@ -1,22 +1,45 @@
-import type { AuthenticationCreds, TransactionalKeyStore } from '../Types/auth'
-import type { CacheStore, SocketConfig } from '../Types/config'
-import type { EventEmitter } from '../Types/events'
 import type { WAMessage } from '../Types/message'
-import type { SignalRepository } from '../Types/signal'
+import { jidNormalizedUser } from '../WABinary/jid-utils'
+import { getChatId } from './message-keys'
+import { isRealMessage, normalizeMessageContent, shouldIncrementChatUnread } from './message-records'
+import { toNumber } from './numbers'
+import type { MessageProcessingContext, Processing } from './processing/context'
+import { processEventResponse } from './processing/event-responses'
+import { processGroupStub } from './processing/group-stubs'
+import { isSpoofed, processProtocolMessage } from './processing/protocol-messages'
 
-/** What the processing of a message needs of its socket. */
-export interface MessageProcessingContext extends Pick<SocketConfig, 'logger' | 'options' | 'getMessage'> {
-  /** The message announces history that this socket wants. */
-  shouldProcessHistoryMsg: boolean
-  /** Messages whose content the phone was asked for, by id. */
-  placeholderResendCache: CacheStore
-  ev: EventEmitter
-  creds: AuthenticationCreds
-  keyStore: TransactionalKeyStore
-  signalRepository: SignalRepository
-  /** Aborted when the socket ends: downloads stop with it. */
-  ended: AbortSignal
+export type { MessageProcessingContext } from './processing/context'
+
+/** Turns a message that everyone has heard of into the events that follow from it. */
+export async function processMessage(message: WAMessage, context: MessageProcessingContext): Promise<void> {
+  const { creds, ev } = context
+  const chat: Processing['chat'] = { id: jidNormalizedUser(getChatId(message.key)) }
+  const processing = { message, chat, context }
+  const content = normalizeMessageContent(message.message)
+  const isReal = isRealMessage(message)
+  if (isReal) {
+    chat.messages = [{ message }]
+    chat.conversationTimestamp = toNumber(message.messageTimestamp)
+    if (shouldIncrementChatUnread(message)) chat.unreadCount = 1
+  }
+  if ((isReal || content?.reactionMessage?.key?.fromMe) && creds.accountSettings.unarchiveChats) {
+    chat.archived = false
+    chat.readOnly = false
+  }
+
+  if (content?.protocolMessage) {
+    if (isSpoofed(content.protocolMessage, processing)) return
+    await processProtocolMessage(content.protocolMessage, processing)
+  } else if (content?.reactionMessage?.key) {
+    const { key: target, ...reaction } = content.reactionMessage
+    ev.emit('messages.reaction', [{ reaction: { ...reaction, key: message.key }, key: target }])
+  } else if (content?.encEventResponseMessage) {
+    await processEventResponse(content.encEventResponseMessage, processing)
+  } else if (message.messageStubType) {
+    processGroupStub(processing)
+  }
+
+  if (Object.keys(chat).length > 1) ev.emit('chats.update', [chat])
 }
 
-/** Turns a message that everyone has heard of into the events that follow from it. Not built yet. */
-export async function processMessage(_message: WAMessage, _context: MessageProcessingContext): Promise<void> {}
+export default processMessage

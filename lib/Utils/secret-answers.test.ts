@@ -1,7 +1,10 @@
 import { createCipheriv, createHmac, randomBytes } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { proto } from '../../ZIZidur'
+import { processMessage } from './process-message'
+import { scriptedContext } from './processing/scripted-context'
 import { decryptEventResponse, decryptPollVote } from './secret-answers'
+import { getAggregateResponsesInEventMessage } from './tallies'
 
 const id = '3EB0C431C26A1916E07E9A'
 const asker = '100@s.whatsapp.net'
@@ -31,4 +34,26 @@ it('opens answers to polls and events, if they are for this question and from th
   const event = { eventCreatorJid: asker, eventMsgId: id, eventEncKey: secret, responderJid: guest }
   expect(decryptEventResponse(sealedResponse, event)).toEqual(response)
   expect(() => decryptEventResponse({ ...sealedResponse, encIv: null }, event)).toThrow()
+})
+
+it("tells the app a guest's answer to an event", async () => {
+  const eventKey = { remoteJid: '1@g.us', participant: '1000@lid', id }
+  const key = { remoteJid: '1@g.us', participant: '2000@lid', participantAlt: guest, id: 'answer' }
+  const response = { response: proto.Message.EventResponseMessage.EventResponseType.GOING }
+  const sealed = seal(proto.Message.EventResponseMessage.encode(response).finish(), 'Event Response')
+  const message = { encEventResponseMessage: { eventCreationMessageKey: eventKey, ...sealed } }
+
+  const answerTo = async (event?: proto.Message) => {
+    const { context, heard } = scriptedContext({ getMessage: async () => event })
+    await processMessage({ key, message }, context)
+    return heard.flatMap(events => events['messages.update'] ?? [])
+  }
+  const [update] = await answerTo({ eventMessage: {}, messageContextInfo: { messageSecret: secret } })
+  expect(update).toMatchObject({
+    key: eventKey,
+    update: { eventResponses: [{ eventResponseMessageKey: key, response }] },
+  })
+  expect(getAggregateResponsesInEventMessage(update!.update)[0]).toEqual({ response: 'GOING', responders: [guest] })
+  expect(await answerTo()).toEqual([])
+  expect(await answerTo({ messageContextInfo: { messageSecret: randomBytes(32) } })).toEqual([])
 })

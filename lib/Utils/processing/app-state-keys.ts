@@ -1,0 +1,24 @@
+import type { proto } from '../../../ZIZidur'
+import type { Processing } from './context'
+
+/** The phone shares the keys of the app-state collections. The last one is the newest. */
+export async function storeSharedKeys(
+  { appStateSyncKeyShare }: proto.Message.ProtocolMessage,
+  { message, context }: Processing,
+): Promise<void> {
+  const { creds, keyStore, logger, ev } = context
+  // A key without data would stand in the way of a good one
+  const shared = (appStateSyncKeyShare?.keys ?? []).flatMap(({ keyId, keyData }) =>
+    keyId?.keyId?.length && keyData?.keyData?.length ? [{ id: toBase64(keyId.keyId), keyData }] : [],
+  )
+  const newest = shared.at(-1)
+  if (!newest) return logger.info({ msgId: message.key.id }, 'recv app state sync with 0 keys')
+
+  const newKeys = shared.map(({ id }) => id)
+  logger.info({ newAppStateSyncKeyId: newest.id, newKeys }, 'injecting new app state sync keys')
+  const rows = Object.fromEntries(shared.map(({ id, keyData }) => [id, keyData]))
+  await keyStore.transaction(() => keyStore.set({ 'app-state-sync-key': rows }), creds.me?.id ?? '')
+  ev.emit('creds.update', { myAppStateKeyId: newest.id })
+}
+
+const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')

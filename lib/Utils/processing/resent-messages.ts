@@ -1,0 +1,43 @@
+import { proto } from '../../../ZIZidur'
+import type { WAMessage } from '../../Types/message'
+import type { MessageProcessingContext, Processing } from './context'
+
+type Result = proto.Message.PeerDataOperationRequestResponseMessage.PeerDataOperationResult
+
+/** The phone gives the content of messages that this device could not read. */
+export async function receiveResentMessages(
+  { peerDataOperationRequestResponseMessage: response }: proto.Message.ProtocolMessage,
+  { context }: Processing,
+): Promise<void> {
+  const { logger, ev } = context
+  const { stanzaId, peerDataOperationResult } = response ?? {}
+  const requestId = stanzaId ?? undefined
+  for (const result of peerDataOperationResult ?? []) {
+    try {
+      const message = await resentMessage(result, context)
+      if (!message) continue
+      logger.debug({ msgId: message.key.id, requestId }, 'received placeholder resend')
+      ev.emit('messages.upsert', { messages: [message], type: 'notify', requestId })
+    } catch (err) {
+      logger.warn({ err, stanzaId }, 'failed to decode placeholder resend response')
+    }
+  }
+}
+
+async function resentMessage(
+  { placeholderMessageResendResponse }: Result,
+  { placeholderResendCache }: MessageProcessingContext,
+): Promise<WAMessage | undefined> {
+  const bytes = placeholderMessageResendResponse?.webMessageInfoBytes
+  if (!bytes?.length) return undefined
+  const resent = proto.WebMessageInfo.decode(bytes)
+  const id = resent.key?.id
+  if (!id) throw new Error('a resent message without an id')
+
+  const asked = await placeholderResendCache.get<WAMessage | true>(id)
+  await placeholderResendCache.del(id)
+  if (typeof asked !== 'object') return resent as WAMessage
+  // What the stanza told of the message, such as the sender's other address, the phone doesn't send again
+  const { message, messageTimestamp } = resent
+  return Object.assign(asked, { message }, messageTimestamp && { messageTimestamp })
+}

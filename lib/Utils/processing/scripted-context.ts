@@ -1,0 +1,55 @@
+import { pino } from 'pino'
+import type { SignalDataSet, SignalKeyStore } from '../../Types/auth'
+import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import { initAuthCreds } from '../auth-utils'
+import { addTransactionCapability } from '../key-store'
+import { makeTimedCache } from '../timed-cache'
+import type { MessageProcessingContext } from './context'
+
+/** Stands in for the socket of a host, 100 and 1000@lid, who knows one guest: 200 and 2000@lid. */
+export function scriptedContext(overrides: Partial<MessageProcessingContext> = {}) {
+  const logger = pino({ level: 'silent' })
+  const creds = { ...initAuthCreds(), me: { id: '100:7@s.whatsapp.net', lid: '1000:7@lid' } }
+  /** What the app heard, in order. */
+  const heard: Partial<ZodadezEventMap>[] = []
+  /** What was stored, by type and id. */
+  const rows = new Map<string, unknown>()
+  const store: SignalKeyStore = {
+    get: async (type, ids) => Object.fromEntries(ids.map(id => [id, rows.get(`${type} ${id}`)])) as never,
+    async set(data: SignalDataSet) {
+      for (const [type, entries] of Object.entries(data)) {
+        for (const [id, value] of Object.entries(entries)) rows.set(`${type} ${id}`, value)
+      }
+    },
+  }
+  /** Mappings and migrations of sessions, in order. */
+  const learned: unknown[] = []
+  const signalRepository = {
+    lidMapping: {
+      storeLIDPNMappings: async (pairs: unknown[]) => void learned.push(...pairs),
+      getLIDsForPNs: async (pns: string[]) =>
+        pns.filter(pn => pn === '200@s.whatsapp.net').map(pn => ({ pn, lid: '2000@lid' })),
+      getPNForLID: async (lid: string) => (lid === '1000@lid' ? '100:0@s.whatsapp.net' : null),
+    },
+    migrateSession: async (from: string, to: string) => void learned.push(`${from} to ${to}`),
+  }
+  const context: MessageProcessingContext = {
+    shouldProcessHistoryMsg: true,
+    placeholderResendCache: makeTimedCache({ seconds: 60 }),
+    ev: {
+      emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]) {
+        if (event === 'creds.update') Object.assign(creds, payload)
+        heard.push({ [event]: payload })
+      },
+    },
+    creds,
+    keyStore: addTransactionCapability(store, logger, { maxCommitRetries: 1 }),
+    signalRepository: signalRepository as never,
+    ended: new AbortController().signal,
+    logger,
+    options: {},
+    getMessage: async () => undefined,
+    ...overrides,
+  }
+  return { context, creds, heard, rows, learned }
+}
