@@ -1,9 +1,11 @@
 import { LRUCache } from 'lru-cache'
 import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
+import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import { makeMutex } from '../../Utils/make-mutex'
 import { processMessage } from '../../Utils/process-message'
 import { makeTimedCache } from '../../Utils/timed-cache'
+import { emit } from '../emit'
 import { extendLayer } from '../layer'
 import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
@@ -63,10 +65,10 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
 
 /** What the app was told of takes effect: chats, settings, history. */
 function processUpserted({ inner, config }: ReceivingState): void {
-  const { ev, ended, signalRepository, placeholderResendCache, authState } = inner
+  const { ended, signalRepository, placeholderResendCache, authState } = inner
   const { logger, options, getMessage } = config
   const context = {
-    ev,
+    ev: { emit: <E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]) => emit(inner, event, payload) },
     ended,
     creds: authState.creds,
     keyStore: authState.keys,
