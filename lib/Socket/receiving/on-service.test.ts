@@ -1,0 +1,143 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type Account, type Service, startService } from '../../../dev/service'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import { makeSignalRepository } from '../../Signal'
+import type { AuthState } from '../../Types/auth'
+import type { WACallEvent } from '../../Types/call'
+import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
+import { initAuthCreds } from '../../Utils/auth-utils'
+import { logger, memoryStore } from '../scripted-core'
+import { makeMessagesRecvSocket } from './index'
+
+let service: Service
+let host: Account
+let guest: Account
+let auth: AuthState
+let phones = 0
+
+beforeAll(async () => {
+  service = await startService()
+  vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
+})
+beforeEach(async () => {
+  const newPhone = () => `49170${1_000_000 + phones++}`
+  host = service.addAccount({ phone: newPhone(), name: 'Host' })
+  guest = service.addAccount({ phone: newPhone(), devices: 2 })
+  auth = { creds: initAuthCreds(), keys: memoryStore() }
+  const { socket, closed } = connect()
+  await socket.waitForConnectionUpdate(async ({ qr }) => {
+    if (qr) await host.scan(qr)
+    return !!qr
+  })
+  await closed
+  // Without this, events wait for the first history
+  auth.creds.accountSyncCounter = 1
+})
+afterAll(() => service.stop())
+
+/** A socket, and what the app knows from it: texts in their order, messages as they stand. */
+function connect() {
+  const socket = makeMessagesRecvSocket({
+    ...DEFAULT_CONNECTION_CONFIG,
+    waWebSocketUrl: service.url,
+    logger,
+    auth,
+    makeSignalRepository,
+  })
+  const said: (string | null | undefined)[] = []
+  const known = new Map<string | null | undefined, Partial<WAMessage>>()
+  const calls: WACallEvent[] = []
+  socket.ev.on('messages.upsert', ({ messages }) => {
+    for (const message of messages) known.set(message.key.id, message)
+    said.push(...messages.flatMap(({ message }) => message?.conversation || []))
+  })
+  socket.ev.on('messages.update', updates => {
+    for (const { key, update } of updates) known.set(key.id, { ...known.get(key.id), ...update })
+  })
+  socket.ev.on('call', events => calls.push(...events))
+  const closed = new Promise(resolve => {
+    socket.ev.on('connection.update', ({ connection }) => connection === 'close' && resolve(undefined))
+  })
+  return { socket, said, known, calls, closed }
+}
+
+async function connected() {
+  const connection = connect()
+  await connection.socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
+  return connection
+}
+
+test('a link cut between decryption and receipt costs no reply and doubles none', async () => {
+  // The receipt leaves and never arrives
+  const first = await connected()
+  service.cut('receipt', { lost: true })
+  await guest.write(host, { conversation: 'Yes!' })
+  await first.closed
+
+  // The link breaks while the session is being stored, so that none can leave
+  const second = await connected()
+  const { set } = auth.keys
+  const storing = vi.spyOn(auth.keys, 'set').mockImplementation(async data => {
+    if (data.session) {
+      service.connection?.cut()
+      await vi.waitFor(() => expect(second.socket.ended.aborted).toBe(true))
+    }
+    await set(data)
+  })
+  await guest.write(host, { conversation: 'With my sister' })
+  await second.closed
+  storing.mockRestore()
+
+  const last = await connected()
+  await guest.write(host, { conversation: 'See you' })
+  await vi.waitFor(() => expect(last.said).toEqual(['See you']))
+  expect([first.said, second.said]).toEqual([['Yes!'], ['With my sister']])
+  await last.socket.end()
+})
+
+test('invitations and replies that cross are all read, once', async () => {
+  const { socket, said, known } = await connected()
+  const texts = Array.from({ length: 20 }, (_, at) => `${at}`)
+  await Promise.all(
+    texts.flatMap(conversation => [
+      socket.sendMessage(guest.pn, { text: conversation }),
+      guest.write(host, { conversation }, { device: Number(conversation) % 2 }),
+    ]),
+  )
+  await guest.hasRead(2 * texts.length)
+  await vi.waitFor(() => expect(said).toHaveLength(texts.length))
+  expect([...said].sort()).toEqual([...texts].sort())
+  expect(guest.unreadable).toEqual([])
+  expect([...known.values()].filter(({ messageStubType }) => messageStubType)).toEqual([])
+  await socket.end()
+})
+
+test('the app learns what becomes of its messages, and of calls', async () => {
+  const { socket, known, calls } = await connected()
+  guest.requiresToken = true
+  const refused = await socket.sendMessage(guest.pn, { text: 'Come!' })
+  await vi.waitFor(() =>
+    expect(known.get(refused!.key.id)).toMatchObject({
+      status: WAMessageStatus.ERROR,
+      messageStubParameters: ['463', 'Your account has been restricted'],
+    }),
+  )
+  // The refusal has led to the guest's token
+  await service.hasReceived('privacy/tokens')
+  await vi.waitFor(async () =>
+    expect(await auth.keys.get('tctoken', [guest.lid!])).toHaveProperty([guest.lid!, 'token']),
+  )
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  const [reading] = await guest.hasRead(1)
+  guest.confirm(reading!, 'read')
+  await vi.waitFor(() => expect(known.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
+
+  guest.call(host, { isVideo: true })()
+  await vi.waitFor(() => expect(calls).toMatchObject([{ status: 'offer' }, { status: 'timeout', isVideo: true }]))
+  const { id, from } = calls[0]!
+  await vi.waitFor(() => expect(known.get(id)?.messageStubType).toBe(WAMessageStubType.CALL_MISSED_VIDEO))
+  await socket.rejectCall(id, from)
+
+  await socket.end()
+  expect(service.complaints).toEqual([])
+})
