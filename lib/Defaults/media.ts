@@ -41,9 +41,6 @@ export const MEDIA_PATH_MAP = {
 /** The kinds that can be uploaded. */
 export type UploadType = keyof typeof MEDIA_PATH_MAP
 
-/** Of the kinds that a content names, the last one in this order counts. */
-export const MEDIA_KEYS = Object.keys(MEDIA_PATH_MAP) as UploadType[]
-
 /** What a file is taken for when its sender doesn't say. */
 export const MIMETYPE_MAP = {
   image: 'image/jpeg',
@@ -51,5 +48,4 @@ export const MIMETYPE_MAP = {
   document: 'application/pdf',
   audio: 'audio/ogg; codecs=opus',
   sticker: 'image/webp',
-  'product-catalog-image': 'image/jpeg',
 } as const satisfies Partial<Record<UploadType, string>>

@@ -79,7 +79,7 @@ async function uploadOrRecall(
   const cacheableKey = [kind, manner, url].filter(Boolean).join(':')
   const known = await mediaCache.get<Uint8Array>(cacheableKey)
   if (known) {
-    logger?.debug({ cacheableKey }, 'got media cache hit')
+    logger?.debug('got media cache hit')
     return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
   }
   const file = await upload(media, kind, own, options)
@@ -87,7 +87,7 @@ async function uploadOrRecall(
     cacheableKey,
     proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish(),
   )
-  logger?.debug({ cacheableKey }, 'set cache')
+  logger?.debug('set cache')
   return file
 }
 
