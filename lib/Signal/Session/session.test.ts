@@ -119,18 +119,19 @@ test('a counter far ahead is refused, one within reach is not', async () => {
 
 test('a record keeps old sessions for messages on their way, but does not grow for ever', async () => {
   const [we, they] = [ourParty(), theirParty()]
-  const sent: Sent[] = []
+  const late: Sent[] = []
   for (let session = 0; session < 30; session++) {
     await they.begin(we.publishKeys())
-    sent.push(await they.encrypt(`session ${session}`))
-    await we.decrypt(sent[session]!)
-    sent[session] = await they.encrypt(`late ${session}`)
+    await we.decrypt(await they.encrypt('hello'))
+    await they.decrypt(await we.encrypt('answer'))
+    await we.decrypt(await they.encrypt('in time'))
+    late.push(await they.encrypt(`late ${session}`))
   }
   const { closed } = we.record()
   expect(closed).toHaveLength(20)
-  expect(await we.decrypt(sent[10]!)).toBe('late 10')
-  expect(await we.decrypt(sent[29]!)).toBe('late 29')
-  await expect(we.decrypt(sent[10]!)).rejects.toThrow(KEY_IS_GONE)
+  expect(await we.decrypt(late[10]!)).toBe('late 10')
+  expect(await we.decrypt(late[29]!)).toBe('late 29')
+  await expect(we.decrypt(late[10]!)).rejects.toThrow(KEY_IS_GONE)
 })
 
 test('a peer with a new identity begins afresh', async () => {
