@@ -59,8 +59,8 @@ export interface SocketConfig {
   options: HttpOptions
   appStateMacVerification: { patch: boolean; snapshot: boolean }
   countryCode: string
-  /** Looks up a sent message for a resend; `asker` is the device that asks for it. */
-  getMessage: (key: WAMessageKey, asker?: string) => Promise<WAMessageContent | undefined>
+  /** Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known. */
+  getMessage: (key: WAMessageKey, asker?: string[]) => Promise<WAMessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
   makeSignalRepository: (
     auth: { creds: AuthenticationCreds; keys: TransactionalKeyStore },

@@ -58,7 +58,7 @@ function missingGroup(parent: BinaryNode | undefined): StatusError {
 }
 
 /** Members are listed under the group's kind of address, with the other one beside it where it may be seen. */
-const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant =>
+export const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant =>
   trimUndefined<GroupMetadataParticipant>({
     id: attrs.jid ?? '',
     phoneNumber: isLidUser(attrs.jid) && isPnUser(attrs.phone_number) ? attrs.phone_number : undefined,

@@ -1,9 +1,9 @@
 import { WAMessageStatus } from '../../Types/message'
 import { ACCOUNT_RESTRICTED_TEXT, SERVER_ERROR_CODES } from '../../Utils/stanza-errors'
-import { resolveIssuanceJid, resolveTcTokenJid, storeTcTokensFromIqResult } from '../../Utils/tc-token-utils'
+import { resolveTcTokenJid } from '../../Utils/tc-token-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { trackTcTokenJid } from './notifications/contact-tokens'
+import { exchangeTokens } from './notifications/contact-tokens'
 import type { ReceivingState } from './state'
 
 const { MessageAccountRestriction, SmaxInvalid } = SERVER_ERROR_CODES
@@ -32,21 +32,10 @@ export function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): 
 /** Whoever gives a contact the own token may get theirs, with which the next message goes through. */
 async function recoverToken(receiving: ReceivingState, jid: string): Promise<void> {
   const { inner, config, inFlight463Recoveries } = receiving
-  const { getLIDForPN, getPNForLID } = inner.signalRepository.lidMapping
   if (inFlight463Recoveries.has(jid)) return
   inFlight463Recoveries.add(jid)
   try {
-    const { lidTrustedTokenIssueToLid } = inner.serverProps
-    const fallbackJid = await resolveTcTokenJid(jid, getLIDForPN)
-    const contact = await resolveIssuanceJid(jid, lidTrustedTokenIssueToLid, getLIDForPN, getPNForLID)
-    const result = await inner.issuePrivacyTokens([contact])
-    await storeTcTokensFromIqResult({
-      result,
-      fallbackJid,
-      keys: inner.authState.keys,
-      getLIDForPN,
-      onNewJidStored: storageJid => trackTcTokenJid(receiving, storageJid),
-    })
+    await exchangeTokens(receiving, jid, await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
     config.logger.debug({ from: jid }, 'completed 463 token recovery issuance')
   } catch (error) {
     config.logger.debug({ from: jid, error }, 'failed 463 token recovery issuance')

@@ -32,7 +32,6 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     callOfferCache: callOfferCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.CALL_OFFER }),
     identityAssertDebounce: new LRUCache({ ttl: IDENTITY_DEBOUNCE_MS, ttlAutopurge: true }),
     retryMutex: makeMutex(),
-    inFlightPreKeyLow: new Set(),
     inFlight463Recoveries: new Set(),
     tokenIndex: newTokenIndex(),
     sendActiveReceipts: false,

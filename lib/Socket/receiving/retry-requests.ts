@@ -1,9 +1,100 @@
+import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
+import { decodeMessageNode } from '../../Utils/decode-wa-message'
+import { encodeBigEndian } from '../../Utils/numbers'
+import { getNextPreKeys, xmppPreKey, xmppSignedPreKey } from '../../Utils/signal'
+import { encodeSignedDeviceIdentity } from '../../Utils/validate-connection'
 import type { BinaryNode } from '../../WABinary/types'
+import { emit } from '../emit'
+import { giveUpBrokenSession } from './broken-sessions'
+import { requestPlaceholderResend } from './phone-requests'
+import { retryCountKey } from './retry-counts'
 import type { ReceivingState } from './state'
 
-/** Asks the sender of a message that could not be decrypted to send it again. Not built yet. */
+/** After so many failures of one message the own phone is not asked for it any more. */
+const MOST_PHONE_REQUESTS = 2
+
+/**
+ * Asks the sender of a message that could not be decrypted to send it again. From the second time on the sender gets
+ * keys for a new session along with that; after too many times the message is given up.
+ */
 export async function sendRetryRequest(
-  _receiving: ReceivingState,
-  _message: BinaryNode,
-  _forceIncludeKeys = false,
-): Promise<void> {}
+  receiving: ReceivingState,
+  message: BinaryNode,
+  forceIncludeKeys = false,
+): Promise<void> {
+  const { inner, config } = receiving
+  const { id, from, participant, recipient, t } = message.attrs
+  const retryCount = await countFailure(receiving, message)
+  if (!retryCount) return config.logger.debug({ msgId: id }, 'reached retry limit, clearing')
+
+  // What was written to many may lack only the sender's group key: that says nothing against the session
+  if (retryCount > 1 && from && !participant) await giveUpBrokenSession(receiving, from, retryCount)
+  if (retryCount <= MOST_PHONE_REQUESTS) askPhoneToo(receiving, message)
+
+  const node = (tag: string, content: BinaryNode['content']): BinaryNode => ({ tag, attrs: {}, content })
+  await inner.sendNode({
+    tag: 'receipt',
+    attrs: { id, type: 'retry', to: from, recipient, participant },
+    content: [
+      { tag: 'retry', attrs: { count: `${retryCount}`, id, t, v: '1', error: '0' } },
+      node('registration', encodeBigEndian(inner.authState.creds.registrationId)),
+      ...(retryCount > 1 || forceIncludeKeys ? [node('keys', await keysForNewSession(receiving))] : []),
+    ],
+  })
+  config.logger.info({ msgAttrs: message.attrs, retryCount }, 'sent retry receipt')
+}
+
+/** Gives how often the message has failed by now, or nothing when that is too often. Then the count begins anew. */
+async function countFailure(
+  { inner, config, msgRetryCache }: ReceivingState,
+  { attrs: { id = '', participant } }: BinaryNode,
+): Promise<number | undefined> {
+  const { messageRetryManager: manager } = inner
+  const key = retryCountKey(id, participant)
+  const earlier = manager ? manager.getRetryCount(id) : ((await msgRetryCache.get<number>(key)) ?? 0)
+  if (earlier >= config.maxMsgRetryCount) {
+    manager?.markRetryFailed(id)
+    await msgRetryCache.del(key)
+    return undefined
+  }
+  const retryCount = manager ? manager.incrementRetryCount(id) : earlier + 1
+  await msgRetryCache.set(key, retryCount)
+  return retryCount
+}
+
+/** The own phone may have been able to read it. It is asked after a while, in which the sender may have answered. */
+function askPhoneToo(receiving: ReceivingState, message: BinaryNode): void {
+  const { inner, config } = receiving
+  const { id = '', lid = '' } = inner.authState.creds.me ?? {}
+  const { key } = decodeMessageNode(message, id, lid).fullMessage
+  const ask = async () => {
+    try {
+      const requestId = await requestPlaceholderResend(receiving, key)
+      config.logger.debug({ msgId: key.id, requestId }, 'requested placeholder resend for unreadable message')
+    } catch (error) {
+      config.logger.warn({ error, msgId: key.id }, 'failed to request placeholder resend for unreadable message')
+    }
+  }
+  if (inner.messageRetryManager) inner.messageRetryManager.schedulePhoneRequest(key.id!, ask)
+  else void ask()
+}
+
+/** A key bundle of this device, with a pre-key that is the sender's alone. It is stored before they hear of it. */
+async function keysForNewSession({ inner }: ReceivingState): Promise<BinaryNode[]> {
+  const { creds, keys } = inner.authState
+  const preKeys = await keys.transaction(async () => {
+    const next = await getNextPreKeys({ creds, keys }, 1)
+    // The next socket counts on from the saved credentials, which an ended one no longer changes
+    inner.ended.throwIfAborted()
+    emit(inner, 'creds.update', next.update)
+    return next.preKeys
+  }, creds.me!.id)
+
+  return [
+    { tag: 'type', attrs: {}, content: KEY_BUNDLE_TYPE },
+    { tag: 'identity', attrs: {}, content: creds.signedIdentityKey.public },
+    ...[...preKeys].map(([id, pair]) => xmppPreKey(pair, id)),
+    xmppSignedPreKey(creds.signedPreKey),
+    { tag: 'device-identity', attrs: {}, content: encodeSignedDeviceIdentity(creds.account!, true) },
+  ]
+}

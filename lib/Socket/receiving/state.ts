@@ -17,8 +17,6 @@ export interface ReceivingState {
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
-  /** Ids of the notifications that ask for pre-keys and are being handled. */
-  readonly inFlightPreKeyLow: Set<string>
   /** Contacts whose missing token is being asked for. */
   readonly inFlight463Recoveries: Set<string>
   readonly tokenIndex: TokenIndex

@@ -1,0 +1,23 @@
+import type { ReceivingState } from './state'
+
+/**
+ * A device and this one keep failing to read each other: gives up the session between them, so that the next message
+ * begins a new one. A session that was new within the hour gets more time.
+ */
+export async function giveUpBrokenSession(
+  { inner, config }: ReceivingState,
+  device: string,
+  retryCount: number,
+): Promise<void> {
+  const { messageRetryManager, signalRepository } = inner
+  if (!config.enableAutoSessionRecreation || !messageRetryManager) return
+  try {
+    const { exists } = await signalRepository.validateSession(device)
+    const { recreate, reason } = messageRetryManager.shouldRecreateSession(device, exists)
+    if (!recreate) return
+    config.logger.debug({ device, retryCount, reason }, 'recreating session for retry')
+    await signalRepository.deleteSession([device])
+  } catch (error) {
+    config.logger.warn({ error, device }, 'failed to check session recreation')
+  }
+}

@@ -1,0 +1,54 @@
+import type { WAPatchName } from '../../../Types/chat'
+import { WAMessageStubType } from '../../../Types/message'
+import { decodeMediaRetryNode } from '../../../Utils/media-retry'
+import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
+import { isJidGroup, jidNormalizedUser } from '../../../WABinary/jid-utils'
+import type { BinaryNode } from '../../../WABinary/types'
+import { emit } from '../../emit'
+import type { ReceivingState } from '../state'
+import type { Stub } from './stub'
+
+/** Somebody has another picture now, or a group has. */
+export function onPicture({ inner }: ReceivingState, node: BinaryNode): Stub | undefined {
+  const set = getBinaryNodeChild(node, 'set')?.attrs
+  const { hash, author } = set ?? getBinaryNodeChild(node, 'delete')?.attrs ?? {}
+  const jid = jidNormalizedUser(node.attrs.from)
+  emit(inner, 'contacts.update', [{ id: jid || hash || '', imgUrl: set ? 'changed' : 'removed' }])
+  if (!isJidGroup(jid)) return undefined
+  return {
+    messageStubType: WAMessageStubType.GROUP_CHANGE_ICON,
+    messageStubParameters: set && [set.id ?? ''],
+    participant: author,
+    key: { participant: set?.author },
+  }
+}
+
+/** Another device of the account has changed a setting. */
+export function onAccountSync({ inner }: ReceivingState, node: BinaryNode): undefined {
+  const [change] = getAllBinaryNodeChildren(node)
+  if (change?.tag === 'disappearing_mode') {
+    const defaultDisappearingMode = {
+      ephemeralExpiration: Number(change.attrs.duration) || 0,
+      ephemeralSettingTimestamp: Number(change.attrs.t) || 0,
+    }
+    const { accountSettings } = inner.authState.creds
+    emit(inner, 'creds.update', { accountSettings: { ...accountSettings, defaultDisappearingMode } })
+  }
+  if (change?.tag === 'blocklist') {
+    for (const { attrs } of getBinaryNodeChildren(change, 'item')) {
+      const type = attrs.action === 'block' ? 'add' : 'remove'
+      if (attrs.jid) emit(inner, 'blocklist.update', { blocklist: [attrs.jid], type })
+    }
+  }
+}
+
+/** Another device has changed chats or contacts. */
+export async function onServerSync({ inner }: ReceivingState, node: BinaryNode): Promise<undefined> {
+  const name = getBinaryNodeChild(node, 'collection')?.attrs.name
+  if (name) await inner.resyncAppState([name as WAPatchName], false)
+}
+
+/** The phone has uploaded a file again, or can't. Whoever waits for that can decrypt the answer. */
+export function onMediaRetry({ inner }: ReceivingState, node: BinaryNode): undefined {
+  if (getBinaryNodeChild(node, 'rmr')) emit(inner, 'messages.media-update', [decodeMediaRetryNode(node)])
+}

@@ -1,0 +1,63 @@
+import { proto } from '../../../../ZIZidur'
+import { trimUndefined } from '../../../Utils/generics'
+import {
+  binaryNodeToString,
+  getAllBinaryNodeChildren,
+  getBinaryNodeChild,
+  getBinaryNodeChildBuffer,
+  getBinaryNodeChildString,
+} from '../../../WABinary/generic-utils'
+import type { BinaryNode } from '../../../WABinary/types'
+import { emit } from '../../emit'
+import type { ReceivingState } from '../state'
+
+/** What happens in a newsletter. */
+export async function onNewsletter(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+  for (const child of getAllBinaryNodeChildren(node)) await onNewsletterChild(receiving, node.attrs, child)
+}
+
+async function onNewsletterChild(
+  receiving: ReceivingState,
+  { from: id = '', participant: author = '' }: BinaryNode['attrs'],
+  child: BinaryNode,
+): Promise<void> {
+  const { inner, config } = receiving
+  const { message_id: server_id = '', jid = '', action = '', role = '' } = child.attrs
+  switch (child.tag) {
+    case 'reaction': {
+      const reaction = { code: getBinaryNodeChildString(child, 'reaction'), count: 1 }
+      return emit(inner, 'newsletter.reaction', { id, server_id, reaction })
+    }
+    case 'view':
+      return emit(inner, 'newsletter.view', { id, server_id, count: numberIn(child) })
+    case 'participant':
+      return emit(inner, 'newsletter-participants.update', { id, author, user: jid, action, new_role: role })
+    case 'update': {
+      const settings = getBinaryNodeChild(child, 'settings')
+      const text = (tag: string) => getBinaryNodeChildString(settings, tag) || undefined
+      const update = trimUndefined({ name: text('name'), description: text('description') })
+      return settings && emit(inner, 'newsletter-settings.update', { id, update })
+    }
+    case 'message':
+      return onPosted(receiving, id, child)
+    default:
+      config.logger.warn({ child: binaryNodeToString(child) }, 'Unknown newsletter notification child')
+  }
+}
+
+const numberIn = ({ content }: BinaryNode) =>
+  Number.parseInt(Buffer.from((content ?? '') as string).toString(), 10) || 0
+
+/** Newsletters are public: what is posted there comes in plain. */
+async function onPosted({ inner, config }: ReceivingState, remoteJid: string, posted: BinaryNode): Promise<void> {
+  const plaintext = getBinaryNodeChildBuffer(posted, 'plaintext')
+  if (!plaintext) return
+  const { message_id, server_id, t } = posted.attrs
+  const key = { remoteJid, id: message_id || server_id, fromMe: false }
+  try {
+    const message = proto.Message.decode(plaintext)
+    await inner.upsertMessage({ key, message, messageTimestamp: Number(t) || 0 }, 'append')
+  } catch (error) {
+    config.logger.error({ error, key }, 'Failed to decode plaintext newsletter message')
+  }
+}
