@@ -34,7 +34,7 @@ beforeEach(() => {
 })
 
 async function upload(config: Partial<SocketConfig> = {}) {
-  const file = randomBytes(500_000)
+  const file = randomBytes(8_000_000)
   const path = join(folder, 'file')
   await writeFile(path, file)
   const send = getWAUploadToServer({ customUploadHosts: [], logger, options: {}, ...config }, refreshMediaConn)
@@ -83,8 +83,12 @@ it('asks for a new credential when a host refuses the old one', async () => {
 it('tries again when a kept connection turns out to be closed', async () => {
   const { key, certificate } = createSelfSigned()
   const seen = new WeakSet<object>()
+  let closed = 0
   const host = createServer({ key, cert: certificate }, (request, response) => {
-    if (seen.has(request.socket)) return request.socket.destroy()
+    if (seen.has(request.socket)) {
+      closed++
+      return request.socket.destroy()
+    }
     seen.add(request.socket)
     return request.resume().once('end', () => response.end('{"url":"taken"}'))
   }).listen(0, '127.0.0.1')
@@ -97,6 +101,7 @@ it('tries again when a kept connection turns out to be closed', async () => {
   for (let time = 0; time < 3; time++) {
     expect(await uploadMedia({ url, filePath: path, headers: new Headers(), agent })).toEqual({ url: 'taken' })
   }
+  expect(closed).toBe(2)
   host.close()
   host.closeAllConnections()
 })

@@ -82,13 +82,10 @@ const MAX_REPLY_LENGTH = 1024 * 1024
  * The platform's `fetch` would hold the whole file in memory before it sends the first byte.
  */
 export async function uploadMedia(upload: Upload, redirects = 0): Promise<UploadReply | undefined> {
-  const response = await post(upload)
-  const { statusCode = 0, headers } = response
-  if (statusCode >= 300 && statusCode < 400 && headers.location) {
-    response.destroy()
-    return uploadMedia({ ...upload, url: redirectTarget(headers.location, upload.url, redirects) }, redirects + 1)
+  const { statusCode = 0, location, text } = await post(upload)
+  if (statusCode >= 300 && statusCode < 400 && location) {
+    return uploadMedia({ ...upload, url: redirectTarget(location, upload.url, redirects) }, redirects + 1)
   }
-  const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
   try {
     return JSON.parse(text)
   } catch {
@@ -96,28 +93,39 @@ export async function uploadMedia(upload: Upload, redirects = 0): Promise<Upload
   }
 }
 
-async function post({ url, filePath, headers, timeoutMs, agent, signal }: Upload): Promise<IncomingMessage> {
+async function post(upload: Upload): Promise<{ statusCode?: number; location?: string; text: string }> {
+  const { url, filePath, headers, timeoutMs, agent, signal } = upload
   const { size } = await stat(filePath)
   const request = httpsRequest(url, {
     method: 'POST',
     headers: { ...Object.fromEntries(headers), 'content-length': size },
-    timeout: timeoutMs || IDLE_LIMIT_MS,
     agent,
     signal,
   })
-  request.once('timeout', () => request.destroy(new Error('Upload timeout')))
+  // The platform's own limit lets a connection that has stopped in the middle of a file stand still for twice as long
+  const standstill = setTimeout(() => request.destroy(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
+  async function* pieces() {
+    for await (const piece of createReadStream(filePath)) {
+      standstill.refresh()
+      yield piece
+    }
+  }
   try {
-    return await new Promise((resolve, reject) => {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
       request.once('response', resolve)
       // Two ends to watch: the pipeline fails while the file is on its way, the request also after that
       request.on('error', reject)
-      pipeline(createReadStream(filePath), request).catch(reject)
+      pipeline(pieces, request).catch(reject)
     })
+    const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
+    return { statusCode: response.statusCode, location: response.headers.location, text }
   } catch (error) {
     // The host may have closed an idle connection just as it was taken up again. That says nothing about the host
-    if (request.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET') {
-      return post({ url, filePath, headers, timeoutMs, agent, signal })
-    }
+    if (request.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET') return post(upload)
     throw error
+  } finally {
+    clearTimeout(standstill)
+    // A host may answer before it has the whole file; the rest stays here
+    request.destroy()
   }
 }
