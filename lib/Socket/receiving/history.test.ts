@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import { startService } from '../../../dev/service'
+import { proto } from '../../../ZIZidur'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import { makeSignalRepository } from '../../Signal'
+import type { WAMessage } from '../../Types/message'
+import { initAuthCreds } from '../../Utils/auth-utils'
+import { logger, memoryStore } from '../scripted-core'
+import { makeMessagesRecvSocket } from './index'
+
+test('a new device gets keys and history from the phone, and from nobody else', async () => {
+  const service = await startService()
+  vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
+  vi.stubEnv('ZODADEZ_MEDIA_HOST', service.media.hosts[0]!.hostname)
+  const host = service.addAccount({ phone: '4917000001' })
+  const guest = service.addAccount({ phone: '4917000002' })
+  const auth = { creds: initAuthCreds(), keys: memoryStore() }
+  const options = { ...DEFAULT_CONNECTION_CONFIG, waWebSocketUrl: service.url, logger, auth, makeSignalRepository }
+
+  const unlinked = makeMessagesRecvSocket(options)
+  await unlinked.waitForConnectionUpdate(async ({ qr }) => {
+    if (qr) await host.scan(qr)
+    return !!qr
+  })
+  await expect(unlinked.waitForConnectionUpdate(async () => false)).rejects.toThrow('restart required')
+
+  const socket = makeMessagesRecvSocket(options)
+  const messages: WAMessage[] = []
+  socket.ev.on('messaging-history.set', history => messages.push(...history.messages))
+  await socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
+
+  const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType
+  const chunk = (syncType: proto.HistorySync.HistorySyncType, conversation: string) => {
+    const message = { key: { remoteJid: guest.pn, id: conversation }, message: { conversation } }
+    return { syncType, conversations: [{ id: guest.pn, messages: [{ message }] }] }
+  }
+  const key = { keyId: { keyId: Buffer.from('new') }, keyData: { keyData: Buffer.alloc(32, 1) } }
+  const toldByPhone = [
+    { type: proto.Message.ProtocolMessage.Type.APP_STATE_SYNC_KEY_SHARE, appStateSyncKeyShare: { keys: [key] } },
+    service.packHistory(chunk(INITIAL_BOOTSTRAP, 'newest')),
+    service.packHistory(chunk(RECENT, 'older'), { asFile: true }),
+  ]
+  await guest.write(host, { protocolMessage: service.packHistory(chunk(RECENT, 'forged')) })
+  for (const protocolMessage of toldByPhone) await host.write(host, { protocolMessage }, { category: 'peer' })
+
+  await vi.waitFor(() => expect(messages.map(({ key }) => key.id)).toEqual(['newest', 'older']))
+  expect(auth.creds.myAppStateKeyId).toBe('bmV3')
+  expect(await auth.keys.get('app-state-sync-key', ['bmV3'])).toMatchObject({ bmV3: key.keyData })
+  expect(auth.creds.processedHistoryMessages).toHaveLength(2)
+
+  await socket.end()
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})
