@@ -1,0 +1,60 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { startRuntimeProcess } from '../dev/runtime-process'
+import { startService } from '../dev/service'
+import { type Measurement, timeRatio } from './measure'
+
+/** What the built runtime costs the phone: its start, and its memory while it waits for commands. */
+export default async function measureRuntime(): Promise<Measurement[]> {
+  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
+  const place = mkdtempSync(join(tmpdir(), 'runtime-'))
+  try {
+    return [
+      { name: 'start to "boot", beside a bare Node', ratio: await bootRatio(place), limit: 2 },
+      { name: 'MB above a bare Node, 10 s after "open"', ratio: await megabytesAfterOpen(place), limit: 40 },
+    ]
+  } finally {
+    rmSync(place, { recursive: true, force: true })
+  }
+}
+
+function bootRatio(place: string): Promise<number> {
+  const shell = join(place, 'exits-at-boot.cjs')
+  writeFileSync(shell, `exports.channel = { on() {}, send: name => name === 'boot' && process.exit() }`)
+  const run = (...args: string[]) =>
+    execFileSync(process.execPath, args, { env: { ...process.env, ZODADEZ_CHANNEL: shell } })
+  // In a folder of its own: the runtime keeps its things two levels above it
+  const runtime = join(place, 'app', 'boot', 'runtime.cjs')
+  mkdirSync(dirname(runtime), { recursive: true })
+  copyFileSync(resolve(import.meta.dirname, '../dist/runtime.cjs'), runtime)
+  return timeRatio(
+    () => run(runtime),
+    () => run('-e', '0'),
+  )
+}
+
+async function megabytesAfterOpen(place: string): Promise<number> {
+  const service = await startService()
+  const bare = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
+  const runtime = startRuntimeProcess(place, service.environment)
+  try {
+    await runtime.event('boot')
+    const shown = runtime.event('connection-update', 'qr')
+    const ready = runtime.event('ready')
+    runtime.command('start')
+    await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
+    await ready
+    await sleep(10_000)
+    return (residentBytes(runtime.child.pid) - residentBytes(bare.pid)) / 1e6
+  } finally {
+    bare.kill()
+    await runtime.kill()
+    await service.stop()
+  }
+}
+
+const residentBytes = (pid: number | undefined): number =>
+  Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024
