@@ -7,8 +7,10 @@ import { Arrivals } from './arrivals'
 import { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
 import type { Chat, Device, Owner } from './devices'
-import { type Failure, type OpenMedia, PlayedDevice, type Reading } from './played-device'
+import { type DeviceNetwork, type Failure, PlayedDevice, type Reading, type Received } from './played-device'
 import { readPairingCode } from './qr-code'
+import { type RetryOptions, retryReceipt } from './retry-receipts'
+import { agreeByCode, type CodeOffer } from './typed-code'
 
 export interface AccountOptions {
   /** International form, digits only. */
@@ -28,11 +30,9 @@ export interface PairingOffer {
 /** By the ref in the code. */
 export type PairingOffers = Map<string, PairingOffer>
 
-/** What the people's devices need of the service. */
-export interface Network {
+/** What people need of the service. */
+export interface Network extends DeviceNetwork {
   offers: PairingOffers
-  openMedia: OpenMedia
-  send(stanza: BinaryNode, sender: Device): void
 }
 
 /** A person with an account: what their devices read, and what they do on their phone. */
@@ -42,6 +42,8 @@ export class Account implements Owner, Chat {
   readonly pn: string
   readonly lid: string | undefined
   readonly devices = new Map<number, Device>()
+  /** Set while a new device shows a code for this person's phone. */
+  codeOffer?: CodeOffer
   /** Whether the service names this person by LID also when asked by phone number. */
   answersByLid = false
   /** Whether the service refuses messages that don't carry this person's token. */
@@ -58,11 +60,11 @@ export class Account implements Owner, Chat {
     this.pn = jidEncode(phone, USER_SERVER)
     this.lid = lid === null ? undefined : jidEncode(lid ?? `7${phone.padStart(14, '0')}`, 'lid')
     this.#network = network
-    const phoneDevice = new PlayedDevice(this, 0, this.#reports, network.openMedia)
+    const phoneDevice = new PlayedDevice(this, 0, this.#reports, network)
     this.#phoneKey = phoneDevice.signal.identity.privateKey
     this.devices.set(0, phoneDevice)
     for (let number = 1; number < devices; number++) {
-      this.devices.set(number, new PlayedDevice(this, number, this.#reports, network.openMedia, this.#phoneKey))
+      this.devices.set(number, new PlayedDevice(this, number, this.#reports, network, this.#phoneKey))
     }
   }
 
@@ -91,6 +93,17 @@ export class Account implements Owner, Chat {
     const { ref, identityKey, secret } = readPairingCode(pictureOrText)
     const offer = this.#network.offers.get(ref)
     if (!offer) throw new Error('this code is not, or no longer, valid')
+    return this.#link(offer, identityKey, secret)
+  }
+
+  /** The same with the code that the new device shows as text. */
+  async typeCode(code: string): Promise<ClientDevice> {
+    if (!this.codeOffer) throw new Error('no device waits for a code')
+    const { identityKey, secret } = await agreeByCode(code, this.codeOffer, this.#phoneKey)
+    return this.#link(this.codeOffer, identityKey, secret)
+  }
+
+  #link(offer: PairingOffer, identityKey: Uint8Array, secret: Uint8Array): Promise<ClientDevice> {
     const keyIndex = 1 + Math.max(...this.devices.keys())
     const identity = vouchForDevice(this.#phoneKey, identityKey, keyIndex)
     return offer.accept(this, keyIndex, sealForDevice(identity, secret))
@@ -114,8 +127,7 @@ export class Account implements Owner, Chat {
     message: proto.Message,
     { device = 0, id = newMessageId(), category }: { device?: number; id?: string; category?: 'peer' } = {},
   ): Promise<string> {
-    const author = this.devices.get(device)
-    if (!(author instanceof PlayedDevice)) throw new Error(`the service does not play device ${device} of ${this.name}`)
+    const author = this.#played(device)
     const readers = to.readers.filter(device => device !== author)
     const stanza = await author.compose(message, id, to.jid, readers)
     this.#network.send({ ...stanza, attrs: { ...stanza.attrs, category } }, author)
@@ -123,12 +135,39 @@ export class Account implements Owner, Chat {
   }
 
   /** Tells the author what became of a message: that it has arrived, or with a type such as "read". */
-  confirm({ device, id, from, group }: Reading, type?: string): void {
+  confirm({ device, id, from, group }: Received, type?: string): void {
     const participant = group && from
     this.#network.send(
       { tag: 'receipt', attrs: { id, type, to: group ?? from, participant } },
       this.devices.get(device)!,
     )
+  }
+
+  /** Has a device ask the author for a message again that it could not read. */
+  askAgain(message: Received, options: RetryOptions = {}): void {
+    const device = this.#played(message.device)
+    this.#network.send(retryReceipt(message, device.takeKeyBundle(), options), device)
+  }
+
+  /** A device forgets what it had agreed on with others, as a restored phone does. */
+  loseSessions(device = 0): void {
+    this.#played(device).signal.forgetSessions()
+  }
+
+  /** Has the service tell this person's clients something. */
+  notify(attrs: BinaryNode['attrs'], content?: BinaryNode[]): void {
+    const t = `${Math.floor(Date.now() / 1000)}`
+    for (const device of this.devices.values()) {
+      if (device instanceof ClientDevice) {
+        device.deliver({ tag: 'notification', attrs: { id: newMessageId(), t, ...attrs }, content })
+      }
+    }
+  }
+
+  #played(number: number): PlayedDevice {
+    const device = this.devices.get(number)
+    if (device instanceof PlayedDevice) return device
+    throw new Error(`the service does not play device ${number} of ${this.name}`)
   }
 
   /** Rings at another person's devices. Gives what hangs up before anyone has answered. */

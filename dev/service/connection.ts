@@ -2,6 +2,7 @@ import { deflateSync } from 'node:zlib'
 import type { WebSocket } from 'ws'
 import { USER_SERVER } from '../../lib/Defaults/settings'
 import { type BinaryNode, encodeBinaryNode } from '../../lib/WABinary'
+import type { PairingOffer } from './accounts'
 import type { ClientDevice } from './client-device'
 import type { Link } from './devices'
 
@@ -14,6 +15,8 @@ const COMPRESSED = Buffer.of(2)
 export class Connection implements Link {
   /** Set from its login on. */
   device?: ClientDevice
+  /** How a phone links the client that is not linked yet. */
+  offer?: PairingOffer
   readonly #asked = new Map<string, (reply: BinaryNode) => void>()
   #isSilent = false
 

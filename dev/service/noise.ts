@@ -125,7 +125,7 @@ export const generateAgreementKeys = (): AgreementKeys => generateKeyPairSync('x
 export const publicBytes = ({ publicKey }: AgreementKeys): Buffer =>
   Buffer.from(publicKey.export({ format: 'jwk' }).x ?? '', 'base64url')
 
-function agree({ privateKey }: AgreementKeys, peer: Uint8Array): Buffer {
+export function agree({ privateKey }: AgreementKeys, peer: Uint8Array): Buffer {
   const x = Buffer.from(peer).toString('base64url')
   const publicKey = createPublicKey({ key: { kty: 'OKP', crv: 'X25519', x }, format: 'jwk' })
   return diffieHellman({ privateKey, publicKey })

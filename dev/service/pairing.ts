@@ -36,7 +36,8 @@ export function offerPairing(
     return device
   }
 
-  for (const ref of refs) offers.set(ref, { accept })
+  connection.offer = { accept }
+  for (const ref of refs) offers.set(ref, connection.offer)
   connection.socket.once('close', withdraw)
   connection.send({
     tag: 'iq',

@@ -5,12 +5,13 @@ import type { Owner } from './devices'
 import { type Failure, PlayedDevice, type Reading } from './played-device'
 
 const person = (phone: string): Owner => ({ name: phone, pn: `${phone}@s.whatsapp.net`, lid: undefined })
+const network = { openMedia: () => undefined, send: () => {} }
 
 it('reads a message once, and only from a device that its phone vouches for', async () => {
   const reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
-  const guest = new PlayedDevice(person('2'), 0, reports, () => undefined)
-  const phone = new PlayedDevice(person('1'), 0, reports, () => undefined)
-  const linked = new PlayedDevice(person('1'), 7, reports, () => undefined, phone.signal.identity.privateKey)
+  const guest = new PlayedDevice(person('2'), 0, reports, network)
+  const phone = new PlayedDevice(person('1'), 0, reports, network)
+  const linked = new PlayedDevice(person('1'), 7, reports, network, phone.signal.identity.privateKey)
 
   const write = async (author: PlayedDevice, conversation: string) => {
     const { content } = await author.compose({ conversation }, conversation, guest.owner.pn, [guest])

@@ -23,17 +23,22 @@ import { proto } from '../../ZIZidur'
 import type { Arrivals } from './arrivals'
 import { checkDeviceIdentity, signDeviceIdentity } from './device-identity'
 import { addressOf, type Device, type ErrorReply, type KeyBundle, type Owner } from './devices'
+import { keysIn } from './retry-receipts'
 import { createSenderKeys } from './sender-keys'
 import { createSignalStore, toPublicKey } from './signal-store'
 
-/** What a device made of a message. */
-export interface Reading {
+/** A message as a device got it. */
+export interface Received {
   device: number
   id: string
   /** The device that wrote it. */
   from: string
   /** Set when it came in a group. */
   group?: string
+}
+
+/** What a device made of a message. */
+export interface Reading extends Received {
   /** "pkmsg" begins a session, "msg" goes on with one, "skmsg" is encrypted for a whole group. */
   kind: string
   message: proto.Message
@@ -43,10 +48,7 @@ export interface Reading {
   sentTo?: string
 }
 
-export interface Failure {
-  device: number
-  id: string
-  from: string
+export interface Failure extends Received {
   reason: string
 }
 
@@ -56,8 +58,12 @@ export interface Reports {
   unreadable: Arrivals<Failure>
 }
 
-/** Gets the file that belongs to a message, if there is one. */
-export type OpenMedia = (message: proto.Message) => Buffer | undefined
+/** What a device needs of the service. */
+export interface DeviceNetwork {
+  /** Gets the file that belongs to a message, if there is one. */
+  openMedia(message: proto.Message): Buffer | undefined
+  send(stanza: BinaryNode, sender: Device): void
+}
 
 /** A phone or linked device that the service plays, with its sessions in a Signal library of its own. */
 export class PlayedDevice implements Device {
@@ -65,6 +71,8 @@ export class PlayedDevice implements Device {
   readonly keyIndex: number | undefined
   keyError?: ErrorReply
   readonly #senderKeys = createSenderKeys()
+  /** What it has written to whom, by id. */
+  readonly #written = new Map<string, { message: proto.Message; devices: Device[] }>()
   /** One message at a time, in or out: each moves its session on. */
   #turn: Promise<unknown> = Promise.resolve()
 
@@ -72,7 +80,7 @@ export class PlayedDevice implements Device {
     readonly owner: Owner,
     readonly number: number,
     readonly reports: Reports,
-    readonly openMedia: OpenMedia,
+    readonly network: DeviceNetwork,
     /** Vouches for a linked device. */
     readonly phoneKey?: PrivateKey,
   ) {
@@ -85,6 +93,7 @@ export class PlayedDevice implements Device {
 
   deliver(stanza: BinaryNode): void {
     if (stanza.tag === 'message') this.#turn = this.#turn.then(() => this.#read(stanza))
+    if (stanza.attrs.type === 'retry') this.#turn = this.#turn.then(() => this.#writeAgain(stanza))
   }
 
   async #read(stanza: BinaryNode): Promise<void> {
@@ -101,7 +110,7 @@ export class PlayedDevice implements Device {
         }
         if (Object.keys(content).length === 0) continue
         const unwrapped = this.#unwrap(message, origin.from)
-        this.reports.read.add({ ...origin, kind, ...unwrapped, media: this.openMedia(unwrapped.message) })
+        this.reports.read.add({ ...origin, kind, ...unwrapped, media: this.network.openMedia(unwrapped.message) })
       } catch (error) {
         this.reports.unreadable.add({ ...origin, reason: error instanceof Error ? error.message : `${error}` })
       }
@@ -148,6 +157,7 @@ export class PlayedDevice implements Device {
 
   /** A message stanza for these devices. In a group they share one ciphertext, and each gets the key to it. */
   compose(message: proto.Message, id: string, to: string, devices: Device[]): Promise<BinaryNode> {
+    this.#written.set(id, { message, devices })
     const composing = this.#turn.then(async () => {
       const sealed = isJidGroup(to) ? this.#senderKeys.seal(to, pad(message)) : undefined
       const axolotlSenderKeyDistributionMessage = sealed?.distribution
@@ -161,26 +171,45 @@ export class PlayedDevice implements Device {
         participants.push({ tag: 'to', attrs: { jid }, content: [await this.encrypt(content, device)] })
       }
       const nodes = [
-        sealed && encNode('skmsg', sealed.message),
+        ...(sealed ? [encNode('skmsg', sealed.message)] : []),
         { tag: 'participants', attrs: {}, content: participants },
-        this.phoneKey && { tag: 'device-identity', attrs: {}, content: this.#identify(this.phoneKey) },
+        ...this.#identity(),
       ]
-      return { tag: 'message', attrs: { id, to, type: 'text' }, content: nodes.filter(node => node !== undefined) }
+      return { tag: 'message', attrs: { id, to, type: 'text' }, content: nodes }
     })
     this.#turn = composing.catch(() => undefined)
     return composing
   }
 
-  #identify(phoneKey: PrivateKey): Uint8Array {
-    return signDeviceIdentity(phoneKey, this.signal.identity.privateKey, this.number)
+  /** A device could not read a message: it gets it in a new session, begun with the keys that it has sent along. */
+  async #writeAgain(receipt: BinaryNode): Promise<void> {
+    const { id = '', from = '' } = receipt.attrs
+    const { message, devices } = this.#written.get(id) ?? {}
+    const asker = devices?.find(device => [true, false].some(byLid => addressOf(device, byLid) === from))
+    if (!message || !asker) return
+    try {
+      const enc = await this.encrypt(message, asker, keysIn(receipt) ?? asker.takeKeyBundle())
+      const attrs = { id, to: from, type: 'text' }
+      this.network.send({ tag: 'message', attrs, content: [enc, ...this.#identity()] }, this)
+    } catch (error) {
+      this.reports.unreadable.add({ device: this.number, id, from, reason: `${error}` })
+    }
   }
 
-  /** Encrypts for one device, in a session that is begun when there is none. */
-  async encrypt(message: proto.Message, to: Device): Promise<BinaryNode> {
+  /** A linked device shows that its phone knows it. */
+  #identity(): BinaryNode[] {
+    if (!this.phoneKey) return []
+    const content = signDeviceIdentity(this.phoneKey, this.signal.identity.privateKey, this.number)
+    return [{ tag: 'device-identity', attrs: {}, content }]
+  }
+
+  /** Encrypts for one device, in a session that is begun when there is none, or when new keys are given. */
+  async encrypt(message: proto.Message, to: Device, newKeys?: KeyBundle): Promise<BinaryNode> {
     const { sessions, identities } = this.signal
     const address = ProtocolAddress.new(userOf(to.owner.pn), to.number)
-    if (!(await sessions.getSession(address))) {
-      await processPreKeyBundle(toPreKeyBundle(to), address, sessions, identities)
+    if (newKeys || !(await sessions.getSession(address))) {
+      const keys = toPreKeyBundle(to.number, newKeys ?? to.takeKeyBundle())
+      await processPreKeyBundle(keys, address, sessions, identities)
     }
     const sealed = await signalEncrypt(pad(message), address, sessions, identities)
     return encNode(sealed.type() === CiphertextMessageType.PreKey ? 'pkmsg' : 'msg', sealed.serialize())
@@ -198,11 +227,11 @@ function senderOf({ attrs }: BinaryNode): ProtocolAddress {
   return ProtocolAddress.new(userOf(pn), jidDecode(address)?.device ?? 0)
 }
 
-function toPreKeyBundle(device: Device): PreKeyBundle {
-  const { registrationId, identityKey, signedPreKey, preKey } = device.takeKeyBundle()
+function toPreKeyBundle(device: number, keys: KeyBundle): PreKeyBundle {
+  const { registrationId, identityKey, signedPreKey, preKey } = keys
   return PreKeyBundle.new(
     registrationId,
-    device.number,
+    device,
     preKey?.id ?? null,
     preKey ? toPublicKey(preKey.key) : null,
     signedPreKey.id,

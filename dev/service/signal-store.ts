@@ -22,6 +22,8 @@ export interface SignalStore {
   signedPreKeys: SignedPreKeyStore
   /** Public keys for someone who wants to write, with a one-time pre-key made for them. */
   takeKeyBundle(): KeyBundle
+  /** Loses all sessions, as a restored phone does. */
+  forgetSessions(): void
 }
 
 const SIGNED_PRE_KEY_ID = 1
@@ -51,6 +53,9 @@ export function createSignalStore(): SignalStore {
         },
         preKey: { id: preKey.id(), key: preKey.publicKey().getPublicKeyBytes() },
       }
+    },
+    forgetSessions() {
+      this.sessions = new Sessions()
     },
   }
 }

@@ -4,6 +4,7 @@ import type { Handler } from './handler'
 import { keyRequests } from './keys'
 import { mediaRequests } from './media'
 import { messageHandlers } from './messages'
+import { pairingRequests } from './pairing'
 import { userRequests } from './users'
 
 /** What the service does with each stanza, by its name. */
@@ -14,6 +15,7 @@ export const handlers = new Map<string, Handler>(
     ...keyRequests,
     ...mediaRequests,
     ...messageHandlers,
+    ...pairingRequests,
     ...userRequests,
   }),
 )

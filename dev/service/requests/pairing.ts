@@ -1,0 +1,40 @@
+import { randomBytes } from 'node:crypto'
+import { type BinaryNode, getBinaryNodeChild, USER_SERVER_JID } from '../../../lib/WABinary'
+import { Arrivals } from '../arrivals'
+import { readBytes } from '../key-bundle'
+import { type Handlers, Refusal } from './handler'
+
+/** A new device shows a code, which its owner types on the phone. The two exchange keys through the service. */
+export const pairingRequests: Handlers = {
+  'md/link_code_companion_reg'(request, connection, { accounts }) {
+    const registration = getBinaryNodeChild(request, 'link_code_companion_reg')!
+    const owner = accounts.find(registration.attrs.jid)
+    if (!owner || !connection.offer) throw new Refusal(404, 'item-not-found')
+
+    if (registration.attrs.stage === 'companion_finish') {
+      const { ref, answers } = owner.codeOffer ?? {}
+      if (!ref?.equals(readBytes(registration, REF))) throw new Refusal(400, 'bad-request')
+      answers?.add(registration)
+      return undefined
+    }
+    const ref = randomBytes(16)
+    const withRef = (content: BinaryNode[] = []): BinaryNode => ({
+      tag: 'link_code_companion_reg',
+      attrs: {},
+      content: [...content, { tag: REF, attrs: {}, content: ref }],
+    })
+    owner.codeOffer = {
+      ...connection.offer,
+      ref,
+      wrappedKey: readBytes(registration, 'link_code_pairing_wrapped_companion_ephemeral_pub'),
+      answers: new Arrivals(),
+      greet(content) {
+        const attrs = { id: ref.toString('hex'), from: USER_SERVER_JID, type: 'link_code_companion_reg' }
+        connection.send({ tag: 'notification', attrs, content: [withRef(content)] })
+      },
+    }
+    return [withRef()]
+  },
+}
+
+const REF = 'link_code_pairing_ref'
