@@ -1,4 +1,5 @@
 import { USER_SERVER } from '../Defaults/settings'
+import type { ProtocolAddress } from '../Types/auth'
 import { jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
 
 const { WHATSAPP, LID, HOSTED, HOSTED_LID } = WAJIDDomains
@@ -6,6 +7,11 @@ const HOSTED_DEVICE = 99
 
 /** A device's address as sessions know it, `user[_domain].device`. It names the device's rows in the key store. */
 export function addressOf(jid: string): string {
+  const { name, deviceId } = protocolAddressOf(jid)
+  return `${name}.${deviceId}`
+}
+
+export function protocolAddressOf(jid: string): ProtocolAddress {
   const { user, server, domainType, device = 0 } = decode(jid)
   if (!user) {
     throw new Error(
@@ -15,7 +21,7 @@ export function addressOf(jid: string): string {
   if (device === HOSTED_DEVICE && server !== 'hosted' && server !== 'hosted.lid') {
     throw new Error(`Unexpected non-hosted device JID with device 99. This ID seems invalid. ID:${jid}`)
   }
-  return `${user}${domainType === WHATSAPP ? '' : `_${domainType}`}.${device}`
+  return { name: domainType === WHATSAPP ? user : `${user}_${domainType}`, deviceId: device }
 }
 
 /** The phone-number address of a device, unless it is addressed by LID. */

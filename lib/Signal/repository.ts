@@ -1,6 +1,7 @@
 import type { Logger } from '../Types/logger'
 import type { SignalRepository } from '../Types/signal'
 import { addressOf } from './address'
+import { makeGroupSessions } from './group-sessions'
 import { makeLIDMappingStore, type PnToLIDFunc } from './lid-mapping'
 import { deleteSession, migrateSession } from './migration'
 import {
@@ -29,6 +30,8 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
   }
 
   return {
+    ...makeGroupSessions(keys),
+
     decryptMessage: ({ jid, type, ciphertext }) =>
       withSessionRow(rows, jid, id =>
         type === 'pkmsg'

@@ -1,0 +1,77 @@
+import type { TransactionalKeyStore } from '../Types/auth'
+import type { SignalRepository } from '../Types/signal'
+import { isJidBroadcast, isJidGroup } from '../WABinary/jid-utils'
+import { protocolAddressOf } from './address'
+import {
+  GroupCipher,
+  GroupSessionBuilder,
+  SenderKeyDistributionMessage,
+  SenderKeyName,
+  SenderKeyRecord,
+  type SenderKeyStore,
+} from './Group'
+import { readRow } from './storage'
+
+type GroupSessions = Pick<
+  SignalRepository,
+  | 'decryptGroupMessage'
+  | 'processSenderKeyDistributionMessage'
+  | 'encryptGroupMessage'
+  | 'getSenderKeyDistributionMessage'
+  | 'hasSenderKey'
+>
+
+const LONGEST_GROUP_ID = 64
+
+/**
+ * Messages to groups and to status are encrypted once, with a key of the sending device for that chat, which the others
+ * get beforehand. A sender is known by the address that the caller uses; no LID takes its place.
+ */
+export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
+  const store: SenderKeyStore = {
+    async loadSenderKey(name) {
+      const row = await readRow(keys, 'sender-key', name.serialize())
+      return row ? SenderKeyRecord.deserialize(row) : new SenderKeyRecord()
+    },
+    storeSenderKey: (name, record) =>
+      keys.set({ 'sender-key': { [name.serialize()]: Buffer.from(JSON.stringify(record.serialize())) } }),
+  }
+  const builder = new GroupSessionBuilder(store)
+  const withSenderKey = <T>(group: string, jid: string, work: (name: SenderKeyName) => Promise<T>): Promise<T> => {
+    const name = new SenderKeyName(group, protocolAddressOf(jid))
+    return keys.withRowLock('sender-key', name.serialize(), () => work(name))
+  }
+
+  return {
+    decryptGroupMessage: ({ group, authorJid, msg }) =>
+      withSenderKey(group, authorJid, name => new GroupCipher(store, name).decrypt(msg)),
+
+    async processSenderKeyDistributionMessage({ item, authorJid }) {
+      const { groupId, axolotlSenderKeyDistributionMessage: bytes } = item
+      if (!groupId) throw new Error('Group ID is required for sender key distribution message')
+      // The author chose the id, and it becomes a row of the key store.
+      if (groupId.length > LONGEST_GROUP_ID || !(isJidGroup(groupId) || isJidBroadcast(groupId))) {
+        throw new Error('Invalid group ID in sender key distribution message')
+      }
+      if (!bytes) throw new Error('Sender key distribution message without a key')
+      const message = new SenderKeyDistributionMessage(bytes)
+      await withSenderKey(groupId, authorJid, name => builder.process(name, message))
+    },
+
+    encryptGroupMessage: ({ group, meId, data }) =>
+      withSenderKey(group, meId, async name => {
+        // First, so that it reads this message too.
+        const distribution = await builder.create(name)
+        const ciphertext = await new GroupCipher(store, name).encrypt(data)
+        return { ciphertext, senderKeyDistributionMessage: distribution.serialize() }
+      }),
+
+    getSenderKeyDistributionMessage: ({ group, meId }) =>
+      withSenderKey(group, meId, async name => (await builder.create(name)).serialize()),
+
+    async hasSenderKey({ group, meId }) {
+      const name = new SenderKeyName(group, protocolAddressOf(meId))
+      return Boolean(await readRow(keys, 'sender-key', name.serialize()))
+    },
+  }
+}

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest'
+import { makeTestDevice } from './test-device'
+
+const PN = '123@s.whatsapp.net'
+const LID = '777@lid'
+const HOST = '555@s.whatsapp.net'
+const text = Buffer.from('text')
+
+async function hostWithSessions(...devices: string[]) {
+  const [host, guest] = [makeTestDevice(), makeTestDevice()]
+  for (const jid of devices) await host.repository.injectE2ESession({ jid, session: await guest.publishKeys() })
+  const sessions = () => [...host.rows.keys()].filter(row => row.startsWith('session')).sort()
+  const learn = () => host.repository.lidMapping.storeLIDPNMappings([{ lid: LID, pn: PN }])
+  return { host, guest, sessions, learn, ...host.repository }
+}
+
+test('the sessions with all known devices move to the LID, hosted ones and the named one included', async () => {
+  const { host, sessions, migrateSession } = await hostWithSessions(
+    PN,
+    '123:2@s.whatsapp.net',
+    '123:99@hosted',
+    '456@lid',
+  )
+  expect(await migrateSession('123:2@s.whatsapp.net', LID)).toEqual({ migrated: 0, skipped: 0, total: 0 })
+  await host.keys.set({ 'device-list': { 123: ['0', '5', '99'] } })
+  expect(await migrateSession(LID, PN)).toEqual({ migrated: 0, skipped: 0, total: 0 })
+  expect(await migrateSession('123:2@s.whatsapp.net', LID)).toEqual({ migrated: 3, skipped: 0, total: 3 })
+  expect(sessions()).toEqual(['session 456_1.0', 'session 777_1.0', 'session 777_1.2', 'session 777_129.99'])
+  expect(await migrateSession(PN, LID)).toEqual({ migrated: 0, skipped: 0, total: 0 })
+})
+
+test('an open session under the LID stays open, and the moved one still reads what was under way', async () => {
+  const { host, guest, learn, sessions, ...repository } = await hostWithSessions(PN, LID)
+  const under = async (jid: string) => (await repository.getSessionInfo(jid))?.baseKey
+  const [old, current] = [await under(PN), await under(LID)]
+  await guest.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
+  const late = await guest.repository.encryptMessage({ jid: HOST, data: text })
+
+  await host.keys.set({ 'device-list': { 123: ['0'] } })
+  await learn()
+  expect(await repository.migrateSession(PN, LID)).toMatchObject({ migrated: 1 })
+  expect(sessions()).toEqual(['session 777_1.0'])
+  expect(await under(PN)).toEqual(current)
+  expect(Buffer.from(await repository.decryptMessage({ jid: LID, ...late }))).toEqual(text)
+  expect(await under(LID)).toEqual(old)
+})
+
+test('a session follows its user to a LID that nobody migrated it to, under either address', async () => {
+  for (const jid of [PN, LID]) {
+    const { learn, sessions, validateSession } = await hostWithSessions(PN)
+    await learn()
+    expect(await validateSession(jid)).toEqual({ exists: true })
+    expect(sessions()).toEqual(['session 777_1.0'])
+  }
+})
+
+test('a deleted session is gone under both addresses', async () => {
+  for (const jid of [PN, LID]) {
+    const { learn, sessions, deleteSession, validateSession } = await hostWithSessions(PN, LID, '123:2@s.whatsapp.net')
+    await learn()
+    await deleteSession([jid, jid])
+    expect(sessions()).toEqual(['session 123.2'])
+    expect(await validateSession(jid)).toEqual({ exists: false, reason: 'no session' })
+    await expect(deleteSession(['123:2@s.whatsapp.net', '@lid'])).rejects.toThrow('user is empty')
+    expect(sessions()).toEqual(['session 123.2'])
+  }
+})
