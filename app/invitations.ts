@@ -1,5 +1,6 @@
 import type { Engine } from './engine'
 import type { Log } from './log'
+import type { SentMessages } from './sent-messages'
 import type { Session, Socket } from './session'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
@@ -14,10 +15,12 @@ export const makeInvitations = ({
   log,
   session,
   loadEngine,
+  sentMessages,
 }: {
   log: Log
   session: Session
   loadEngine: () => Promise<Engine>
+  sentMessages: SentMessages
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: { bytes: Buffer; mimetype: string } | undefined
@@ -33,7 +36,11 @@ export const makeInvitations = ({
     const messageId = engine.generateMessageIDV2(socket.user?.id)
     // The answer can come before the send has returned, so the waiting begins first.
     const answer = socket.waitForMessage(messageId, 0).catch(() => undefined)
-    const message = await socket.sendMessage(phoneToJid(phone, engine), content, { messageId })
+    const jid = phoneToJid(phone, engine)
+    const sending = socket.sendMessage(jid, content, { messageId })
+    const sent = sending.then(message => message?.message ?? undefined).catch(() => undefined)
+    sentMessages.add(messageId, sent, [jid, socket.user?.id, socket.user?.lid])
+    const message = await sending
     const refusal = (await Promise.race([answer, engine.delay(ACK_WAIT_MS)]))?.attrs.error
     // Without an answer the invitation may have arrived, and a second one would be worse than none.
     if (refusal) throw new Error(`the service refused the message (${refusal})`)

@@ -6,6 +6,7 @@ import { failureText } from './failure'
 import { ensureTextDecoder, ensureWebCrypto, installCrashGuards, setupWritableTmpDir } from './host'
 import { makeInvitations } from './invitations'
 import { makeLog } from './log'
+import { makeSentMessages } from './sent-messages'
 import { makeSession } from './session'
 
 /** Starts the background runtime. `folder` is where its built file lies; the pairing is kept two levels above it. */
@@ -21,8 +22,9 @@ export const startRuntime = (
 
   const { log, entries } = makeLog(channel)
   const credentials = openCredentialsFolder(folder)
-  const session = makeSession({ channel, log, folder: credentials, loadEngine })
-  const invitations = makeInvitations({ log, session, loadEngine })
+  const sentMessages = makeSentMessages()
+  const session = makeSession({ channel, log, folder: credentials, loadEngine, sentMessages })
+  const invitations = makeInvitations({ log, session, loadEngine, sentMessages })
 
   registerCommands(channel, { log, entries, session, invitations })
   channel.send('boot', { ready: true })

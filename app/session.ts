@@ -1,9 +1,9 @@
-import type { SocketConfig } from '../lib'
 import type { Channel } from './channel'
 import type { CredentialsFolder } from './credentials-folder'
 import type { Engine } from './engine'
 import { failureText, stackOf } from './failure'
 import type { Log } from './log'
+import type { SentMessages } from './sent-messages'
 import { makeWriteGate } from './write-gate'
 
 const PAIRING_CODE_DELAY_MS = 7000
@@ -29,8 +29,7 @@ export interface SessionTools {
   log: Log
   folder: CredentialsFolder
   loadEngine: () => Promise<Engine>
-  /** Finds a sent message again when a device could not read it. */
-  getMessage?: SocketConfig['getMessage']
+  sentMessages: SentMessages
 }
 
 /** One socket that the runtime holds. Once it is let go of, nothing that it still reports counts. */
@@ -43,7 +42,7 @@ interface Held {
 }
 
 /** Drives the runtime's one session: start, pairing, reconnects and stop. */
-export const makeSession = ({ channel, log, folder, loadEngine, getMessage }: SessionTools) => {
+export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: SessionTools) => {
   let status: Status = 'disconnected'
   let phoneNumber: string | undefined
   let held: Held | undefined
@@ -80,6 +79,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, getMessage }: Se
   }
 
   const wipe = async () => {
+    sentMessages.clear()
     await gate.close()
     await folder.wipe()
   }
@@ -125,7 +125,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, getMessage }: Se
         markOnlineOnConnect: false,
         syncFullHistory: false,
         mobile: false,
-        ...(getMessage && { getMessage }),
+        getMessage: sentMessages.getMessage,
       })
       const session: Held = { socket, pairsByCode }
       held = session

@@ -1,0 +1,90 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import * as engine from '../app/engine'
+import { startRuntime } from '../app/main'
+import { scriptedChannel } from '../app/scripted-engine'
+import { startService } from '../dev/service'
+import { makeSignalRepository } from '../lib/Signal'
+
+vi.mock('../app/host', () => ({
+  installCrashGuards() {},
+  setupWritableTmpDir() {},
+  ensureWebCrypto() {},
+  ensureTextDecoder() {},
+}))
+
+/** The runtime runs in this process, where a test can move the clock. */
+function letPass(ms: number): void {
+  for (const clock of [Date, performance]) {
+    const now = clock.now.bind(clock)
+    vi.spyOn(clock, 'now').mockImplementation(() => now() + ms)
+  }
+}
+
+it('sends an invitation again to each device of the guest that asks for it, and to nobody else', async () => {
+  const service = await startService()
+  for (const [name, value] of Object.entries(service.environment)) vi.stubEnv(name, value)
+  const place = mkdtempSync(join(tmpdir(), 'phone-'))
+  const { channel, sent, say } = scriptedChannel()
+  const makeWASocket: typeof engine.makeWASocket = config => engine.makeWASocket({ ...config, makeSignalRepository })
+  startRuntime(channel, join(place, 'app', 'runtime'), async () => ({ ...engine, makeWASocket }))
+  const said = (wanted: object) =>
+    vi.waitFor(() => {
+      const message = sent.find(({ payload }) =>
+        Object.entries(wanted).every(([name, value]) => payload[name] === value),
+      )
+      if (!message) throw new Error(`not said yet: ${JSON.stringify(wanted)}`)
+      return message.payload
+    }, 10_000)
+
+  const host = service.addAccount({ phone: '972501234567' })
+  const guest = service.addAccount({ phone: '972500000001', devices: 2 })
+  const stranger = service.addAccount({ phone: '972500000002' })
+  say('start')
+  const { qrDataUrl } = await said({ state: 'qr' })
+  const linked = await host.scan(qrDataUrl as string)
+  await said({ state: 'connected' })
+
+  // The guest's devices know the host, and then forget everybody
+  say('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
+  await guest.hasRead(2)
+  for (const device of [0, 1]) guest.loseSessions(device)
+  say('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
+  const { messageId } = await said({ requestId: 2 })
+  await vi.waitFor(() => expect(guest.unreadable.map(({ id }) => id)).toEqual([messageId, messageId]))
+
+  const id = messageId as string
+  const hostByPhoneNumber = `${host.phone}:${linked.number}@s.whatsapp.net`
+  const hostByLid = host.lid!.replace('@', `:${linked.number}@`)
+  const readings = () => guest.read.filter(reading => reading.id === id).map(({ device }) => device)
+  async function asks(device: number, from: string) {
+    const before = readings().filter(reader => reader === device).length
+    guest.askAgain({ device, id, from })
+    await vi.waitFor(() => expect(readings().filter(reader => reader === device)).toHaveLength(before + 1), 5000)
+  }
+  await asks(1, hostByPhoneNumber)
+  await asks(0, hostByPhoneNumber)
+  await asks(0, hostByLid)
+  await asks(1, hostByLid)
+  letPass(600_000)
+  await asks(0, hostByPhoneNumber)
+  await asks(1, hostByPhoneNumber)
+  await asks(1, hostByLid)
+
+  const sentSoFar = service.received('message').length
+  const reply = await guest.write(host, { conversation: 'We will come' })
+  await service.hasReceived('receipt')
+  guest.askAgain({ device: 0, id: reply, from: hostByPhoneNumber })
+  stranger.askAgain({ device: 0, id, from: hostByPhoneNumber })
+  const answered = () => service.received('ack').filter(ack => ack?.attrs.type === 'retry')
+  await vi.waitFor(() => expect(answered()).toHaveLength(9))
+  expect(service.received('message')).toHaveLength(sentSoFar)
+
+  say('stop')
+  await said({ ok: true })
+  expect(service.complaints).toEqual([])
+  await service.stop()
+  rmSync(place, { recursive: true })
+}, 30_000)
