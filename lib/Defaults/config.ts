@@ -1,19 +1,12 @@
 import { proto } from '../../ZIZidur'
+import { makeSignalRepository } from '../Signal'
 import type { SocketConfig } from '../Types/config'
-import type { SignalRepository } from '../Types/signal'
 import { Browsers } from '../Utils/browser-utils'
 import { logger } from '../Utils/logger'
 import { DEFAULT_VERSION } from './constants'
 import { settings } from './settings'
 
 const { FULL } = proto.HistorySync.HistorySyncType
-
-/** Serves the connection alone: it keeps no sessions and cannot encrypt. The Signal layer takes its place. */
-const idleRepository = {
-  lidMapping: { storeLIDPNMappings: async () => {} },
-  migrateSession: async () => ({ migrated: 0, skipped: 0, total: 0 }),
-  close() {},
-} as unknown as SignalRepository
 
 /** What holds for every socket whose caller does not say otherwise. */
 export const DEFAULT_CONNECTION_CONFIG: Omit<SocketConfig, 'auth'> = {
@@ -46,5 +39,5 @@ export const DEFAULT_CONNECTION_CONFIG: Omit<SocketConfig, 'auth'> = {
   countryCode: 'US',
   getMessage: async () => undefined,
   cachedGroupMetadata: async () => undefined,
-  makeSignalRepository: () => idleRepository,
+  makeSignalRepository,
 }
