@@ -6,6 +6,7 @@ import type { AuthState } from '../../Types/auth'
 import type { WACallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/auth-utils'
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { logger, memoryStore } from '../scripted-core'
 import { makeMessagesRecvSocket } from './index'
 
@@ -140,4 +141,24 @@ test('the app learns what becomes of its messages, and of calls', async () => {
 
   await socket.end()
   expect(service.complaints).toEqual([])
+})
+
+test('what the host cannot read the guest sends again, with keys from the second request on', async () => {
+  const { socket, said } = await connected()
+  // The host has lost the keys that the service gives out for it
+  const lost = Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])
+  const { set } = auth.keys
+  await set({ 'pre-key': Object.fromEntries(lost) })
+  // New ones are stored more slowly than the guest answers
+  auth.keys.set = async data => {
+    if (data['pre-key']) await new Promise(resolve => setTimeout(resolve, 400))
+    return set(data)
+  }
+
+  const id = await guest.write(host, { conversation: 'Yes!' }, { device: 1 })
+  await vi.waitFor(() => expect(said).toEqual(['Yes!']), 5000)
+  const requests = service.received('receipt').filter(({ attrs } = { tag: '', attrs: {} }) => attrs.type === 'retry')
+  expect(requests.map(request => getBinaryNodeChild(request, 'keys') !== undefined)).toEqual([false, true])
+  expect(requests[0]?.attrs.id).toBe(id)
+  await socket.end()
 })
