@@ -105,7 +105,7 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
   // The platform's own limit lets a connection that has stopped in the middle of a file stand still for twice as long
   const standstill = setTimeout(() => request.destroy(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
   async function* pieces() {
-    for await (const piece of createReadStream(filePath)) {
+    for await (const piece of createReadStream(filePath, { end: Math.max(0, size - 1) })) {
       standstill.refresh()
       yield piece
     }
