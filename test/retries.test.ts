@@ -2,11 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
-import * as engine from '../app/engine'
 import { startRuntime } from '../app/main'
 import { scriptedChannel } from '../app/scripted-engine'
 import { startService } from '../dev/service'
-import { makeSignalRepository } from '../lib/Signal'
+import type { RetryOptions } from '../dev/service/retry-receipts'
 
 vi.mock('../app/host', () => ({
   installCrashGuards() {},
@@ -28,8 +27,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   for (const [name, value] of Object.entries(service.environment)) vi.stubEnv(name, value)
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
   const { channel, sent, say } = scriptedChannel()
-  const makeWASocket: typeof engine.makeWASocket = config => engine.makeWASocket({ ...config, makeSignalRepository })
-  startRuntime(channel, join(place, 'app', 'runtime'), async () => ({ ...engine, makeWASocket }))
+  startRuntime(channel, join(place, 'app', 'runtime'))
   const said = (wanted: object) =>
     vi.waitFor(() => {
       const message = sent.find(({ payload }) =>
@@ -59,9 +57,9 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const hostByPhoneNumber = `${host.phone}:${linked.number}@s.whatsapp.net`
   const hostByLid = host.lid!.replace('@', `:${linked.number}@`)
   const readings = () => guest.read.filter(reading => reading.id === id).map(({ device }) => device)
-  async function asks(device: number, from: string) {
+  async function asks(device: number, from: string, options?: RetryOptions) {
     const before = readings().filter(reader => reader === device).length
-    guest.askAgain({ device, id, from })
+    guest.askAgain({ device, id, from }, options)
     await vi.waitFor(() => expect(readings().filter(reader => reader === device)).toHaveLength(before + 1), 5000)
   }
   await asks(1, hostByPhoneNumber)
@@ -69,9 +67,9 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   await asks(0, hostByLid)
   await asks(1, hostByLid)
   letPass(600_000)
-  await asks(0, hostByPhoneNumber)
-  await asks(1, hostByPhoneNumber)
-  await asks(1, hostByLid)
+  await asks(0, hostByPhoneNumber, { count: 2, withKeys: true })
+  await asks(1, hostByPhoneNumber, { count: 2 })
+  await asks(1, hostByLid, { count: 3, withKeys: true })
 
   const sentSoFar = service.received('message').length
   const reply = await guest.write(host, { conversation: 'We will come' })

@@ -47,3 +47,13 @@ it('pairs, comes back after a crash and an update, logs out for good, and pairs 
   expect(await pair(levi)).toEqual({ phoneNumber: levi.phone })
   expect(service.complaints).toEqual([])
 }, 20_000)
+
+it('pairs when its code is typed on the phone', async () => {
+  const anna = service.addAccount({ phone: '972501234567' })
+  const shown = runtime.event('connection-update', 'pairing-code')
+  const ready = runtime.event('ready')
+  runtime.command('start', { phoneNumber: '+972 50-123-4567' })
+  await anna.typeCode((await shown).pairingCode as string)
+  expect(await ready).toEqual({ phoneNumber: anna.phone })
+  expect(service.complaints).toEqual([])
+}, 20_000)
