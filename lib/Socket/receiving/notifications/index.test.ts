@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_CONNECTION_CONFIG } from '../../../Defaults/config'
+import { WAMessageStubType as Type } from '../../../Types/message'
+import { encodeNewsletterMessage } from '../../../Utils/message-plaintext'
+import type { BinaryNode } from '../../../WABinary/types'
+import { makeSocket } from '../../core'
+import { logger, type ScriptedCore, scriptedCore } from '../../scripted-core'
+import { makeMessagesRecvSocket } from '../index'
+
+vi.mock('../../core')
+
+let core: ScriptedCore
+let heard: Record<string, unknown>
+
+beforeEach(() => {
+  core = scriptedCore()
+  heard = {}
+  Object.assign(core.signalRepository.lidMapping, { storeLIDPNMappings: async () => {} })
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  core.ev.process(events => void Object.assign(heard, events))
+})
+afterEach(() => core.end())
+
+const GUEST = { jid: '2000@lid', phone_number: '200@s.whatsapp.net' }
+const member = { id: '2000@lid', phoneNumber: '200@s.whatsapp.net', admin: null }
+const ADMIN = { participant: '3000@lid', participant_pn: '300@s.whatsapp.net' }
+const author = { author: '3000@lid', authorPn: '300@s.whatsapp.net' }
+const OWN = { participant: GUEST.jid, participant_pn: GUEST.phone_number }
+
+const node = (tag: string, attrs = {}, ...content: BinaryNode[]): BinaryNode => ({ tag, attrs, content })
+const text = (tag: string, content: string): BinaryNode => ({ tag, attrs: {}, content: Buffer.from(content) })
+const json = (operation: string, document: object) =>
+  node('mex', {}, { ...text('update', JSON.stringify(document)), attrs: { op_name: operation } })
+
+const inGroup = (by: object, ...children: BinaryNode[]) => node('w:gp2', { from: '1@g.us', ...by }, ...children)
+const participant = node('participant', GUEST)
+/** The trace in the chat. */
+const stub = (messageStubType: Type, ...messageStubParameters: unknown[]) => ({
+  messages: [{ key: { remoteJid: '1@g.us' }, messageStubType, messageStubParameters }],
+  type: 'append',
+})
+const joining = JSON.stringify({ lid: GUEST.jid, pn: GUEST.phone_number })
+const joinRequest = (...outcome: string[]) => ({
+  'messages.upsert': stub(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_REQUEST_NON_ADMIN_ADD, joining, ...outcome),
+  'group.join-request': { participant: GUEST.jid, participantPn: GUEST.phone_number, action: outcome[0] },
+})
+
+/** Notifications, their type in place of the tag, and all that the app hears. */
+const TABLE: [what: string, notification: BinaryNode, events: object][] = [
+  [
+    'a guest is added to a group; a second change is not looked at',
+    inGroup(ADMIN, node('add', {}, participant), node('promote', {}, participant)),
+    {
+      'messages.upsert': stub(Type.GROUP_PARTICIPANT_ADD, JSON.stringify(member)),
+      'group-participants.update': { id: '1@g.us', ...author, participants: [member], action: 'add' },
+    },
+  ],
+  [
+    'a guest is removed',
+    inGroup(ADMIN, node('remove', {}, participant)),
+    {
+      'messages.upsert': stub(Type.GROUP_PARTICIPANT_REMOVE, JSON.stringify(member)),
+      'group-participants.update': { action: 'remove' },
+    },
+  ],
+  [
+    'a guest leaves',
+    inGroup({ participant: GUEST.phone_number, participant_pn: GUEST.jid }, node('remove', {}, participant)),
+    {
+      'messages.upsert': stub(Type.GROUP_PARTICIPANT_LEAVE, JSON.stringify(member)),
+      'group-participants.update': { action: 'remove' },
+    },
+  ],
+  [
+    'a group loses its description',
+    inGroup(ADMIN, node('description')),
+    { 'messages.upsert': stub(Type.GROUP_CHANGE_DESCRIPTION), 'groups.update': [author], 'chats.update': [{}] },
+  ],
+  [
+    'messages disappear after a day',
+    inGroup(ADMIN, node('ephemeral', { expiration: '86400' })),
+    { 'messages.upsert': { type: 'append' }, 'chats.update': [{ id: '1@g.us', ephemeralExpiration: 86_400 }] },
+  ],
+  [
+    'a guest wants to join',
+    inGroup(OWN, node('created_membership_requests', { request_method: 'invite_link' })),
+    joinRequest('created', 'invite_link'),
+  ],
+  [
+    'a guest does not want to join any more',
+    inGroup(OWN, node('revoked_membership_requests', {}, participant)),
+    joinRequest('revoked'),
+  ],
+  [
+    'a guest may not join',
+    inGroup(ADMIN, node('revoked_membership_requests', {}, participant)),
+    joinRequest('rejected'),
+  ],
+  [
+    'a group is created',
+    inGroup(ADMIN, node('create', {}, node('group', { id: '1', subject: 'Party', creator: '4000@lid' }, participant))),
+    {
+      'chats.upsert': [{ id: '1@g.us', name: 'Party' }],
+      'groups.upsert': [{ id: '1@g.us', participants: [member], ...author }],
+      'messages.upsert': { messages: [{ key: { participant: '4000@lid' }, messageStubType: Type.GROUP_CREATE }] },
+    },
+  ],
+  [
+    'a group loses its picture',
+    node('picture', { from: '1@g.us', participant: '9@lid' }, node('delete', { author: ADMIN.participant })),
+    {
+      'contacts.update': [{ id: '1@g.us', imgUrl: 'removed' }],
+      'messages.upsert': {
+        messages: [
+          { key: { participant: undefined }, participant: ADMIN.participant, messageStubType: Type.GROUP_CHANGE_ICON },
+        ],
+      },
+    },
+  ],
+  [
+    'a guest has a new picture',
+    node('picture', { from: '200:3@s.whatsapp.net' }, node('set', { id: '7' })),
+    { 'contacts.update': [{ id: '200@s.whatsapp.net', imgUrl: 'changed' }] },
+  ],
+  [
+    'the phone unblocks somebody',
+    node('account_sync', {}, node('blocklist', {}, node('item', { jid: GUEST.jid, action: 'unblock' }))),
+    { 'blocklist.update': { blocklist: [GUEST.jid], type: 'remove' } },
+  ],
+  [
+    'something is posted in a newsletter, and read',
+    node(
+      'newsletter',
+      { from: '5@newsletter' },
+      node(
+        'message',
+        { server_id: '12' },
+        { ...text('plaintext', ''), content: encodeNewsletterMessage({ conversation: 'News' }) },
+      ),
+      node('unheard of'),
+      { ...text('view', '12'), attrs: { message_id: '11' } },
+    ),
+    {
+      'messages.upsert': {
+        messages: [{ key: { remoteJid: '5@newsletter', id: '12' }, message: { conversation: 'News' } }],
+      },
+      'chats.update': [{ id: '5@newsletter' }],
+      'newsletter.view': { id: '5@newsletter', server_id: '11', count: 12 },
+    },
+  ],
+  [
+    'the account may not write to strangers',
+    json('NotificationUserReachoutTimelockUpdate', {
+      data: { xwa2_notify_account_reachout_timelock: { is_active: true, time_enforcement_ends: '1800000000' } },
+    }),
+    { 'connection.update': { reachoutTimeLock: { isActive: true, timeEnforcementEnds: new Date(18e11) } } },
+  ],
+  [
+    'a guest has linked profiles',
+    json('NotificationLinkedProfilesUpdates', {
+      data: { xwa2_notify_linked_profiles: { jid: '2000@lid', added_profiles: [{ pn: '200@s.whatsapp.net' }] } },
+    }),
+    { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
+  ],
+  [
+    'a document reports errors',
+    json('MessageCappingInfoNotification', {
+      data: { xwa2_notify_new_chat_messages_capping_info_update: { left: 1 } },
+      errors: [{}],
+    }),
+    {},
+  ],
+]
+
+test.each(TABLE)('%s', async (_, { tag: type, attrs, content }, events) => {
+  core.ws.emit('CB:notification', { tag: 'notification', attrs: { id: 'N', t: '1000', type, ...attrs }, content })
+  await vi.waitFor(() => expect(core.sent).toMatchObject([{ tag: 'ack', attrs: { id: 'N' } }]))
+  await new Promise(setImmediate)
+  core.ev.flush()
+  expect(heard).toMatchObject(events)
+  expect(Object.keys(heard).sort()).toEqual(Object.keys(events).sort())
+  expect(core.onUnexpectedError).not.toHaveBeenCalled()
+})
