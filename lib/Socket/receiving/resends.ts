@@ -45,6 +45,7 @@ export async function sendMessagesAgain(
       config.logger.debug({ jid: chat, id }, 'recv retry request, but message not available')
       continue
     }
+    // On top of the receipt's own count: a device gets a message two more times, not five
     await updateSendMessageAgainCount(receiving, id, device)
     await inner.relayMessage(chat, message, { messageId: id, ...to })
     if (!isForAll) inner.messageRetryManager?.markRetrySuccess(id)
