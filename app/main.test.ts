@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Engine } from './engine'
 import { startRuntime } from './main'
-import { scriptedChannel, scriptedEngine } from './scripted-engine'
+import { scriptedChannel, scriptedEngine } from './test-engine'
 
 vi.mock('./host', () => ({
   installCrashGuards() {},

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { makeEventBuffer } from '../lib/Utils/event-buffer'
 import { processMessage } from '../lib/Utils/process-message'
-import { scriptedContext } from '../lib/Utils/processing/scripted-context'
+import { scriptedContext } from '../lib/Utils/processing/test-context'
 import { proto } from '../ZIZidur'
 import { type Measurement, timeRatio } from './measure'
 

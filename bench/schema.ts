@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { proto } from '../ZIZidur'
-import { generateModule, loadGeneratedModule } from '../ZIZidur/second-opinion'
+import { generateModule, loadGeneratedModule } from '../ZIZidur/test-second-opinion'
 import { type Measurement, timeRatio } from './measure'
 
 /** Our codec beside code generated from the same schema. */

@@ -1,4 +1,4 @@
-import { ourParty, type Party, theirParty } from '../lib/Signal/Session/parties'
+import { ourParty, type Party, theirParty } from '../lib/Signal/Session/test-parties'
 import type { Measurement } from './measure'
 
 const RUN = 20

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { startRuntime } from '../app/main'
-import { scriptedChannel } from '../app/scripted-engine'
+import { scriptedChannel } from '../app/test-engine'
 import { startService } from '../dev/service'
 import type { RetryOptions } from '../dev/service/retry-receipts'
 

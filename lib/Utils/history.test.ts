@@ -6,7 +6,7 @@ import { WAMessageStubType } from '../Types/message'
 import { makeEventBuffer } from './event-buffer'
 import { downloadHistory, processHistoryMessage } from './history'
 import { processMessage } from './process-message'
-import { scriptedContext } from './processing/scripted-context'
+import { scriptedContext } from './processing/test-context'
 
 const { RECENT, PUSH_NAME, NON_BLOCKING_DATA, ON_DEMAND } = proto.HistorySync.HistorySyncType
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { Long, proto } from '../../ZIZidur'
 import { WAMessageStubType as Stub, type WAMessage } from '../Types/message'
 import { processMessage } from './process-message'
-import { scriptedContext } from './processing/scripted-context'
+import { scriptedContext } from './processing/test-context'
 
 const { Type } = proto.Message.ProtocolMessage
 const guest = { remoteJid: '200@s.whatsapp.net', id: 'A1', fromMe: false }

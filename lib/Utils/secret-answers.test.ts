@@ -2,7 +2,7 @@ import { createCipheriv, createHmac, randomBytes } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { proto } from '../../ZIZidur'
 import { processMessage } from './process-message'
-import { scriptedContext } from './processing/scripted-context'
+import { scriptedContext } from './processing/test-context'
 import { decryptEventResponse, decryptPollVote } from './secret-answers'
 import { getAggregateResponsesInEventMessage } from './tallies'
 

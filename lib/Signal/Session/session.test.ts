@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { BufferJSON } from '../../Utils/buffer-json'
 import { Curve, generateSignalPubKey } from '../../Utils/crypto'
 import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
-import { ourParty, type Sent, theirParty } from './parties'
+import { ourParty, type Sent, theirParty } from './test-parties'
 
 const KEY_IS_GONE = 'Key used already or never filled'
 

@@ -4,7 +4,7 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
-import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { type ChatsSocket, makeChatsSocket } from './index'
 
 vi.mock('../core')

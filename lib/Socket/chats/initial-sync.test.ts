@@ -4,7 +4,7 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { ALL_WA_PATCH_NAMES } from '../../Types/chat'
 import type { SocketConfig } from '../../Types/config'
 import { makeSocket } from '../core'
-import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { resyncAppState } from './app-state'
 import { makeChatsSocket } from './index'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
-import { logger, scriptedCore } from '../scripted-core'
+import { logger, scriptedCore } from '../test-core'
 import { onPresence, sendPresenceUpdate } from './presence'
 import type { ChatsState } from './state'
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { initAuthCreds } from '../../Utils/auth-utils'
-import { logger, memoryStore } from '../scripted-core'
+import { logger, memoryStore } from '../test-core'
 import { makeGroupsSocket } from './index'
 
 test('a linked device learns about its account and runs a group', async () => {

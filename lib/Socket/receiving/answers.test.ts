@@ -5,7 +5,7 @@ import type { WAMessage } from '../../Types/message'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/message-plaintext'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
-import { logger, type ScriptedCore, scriptedCore } from '../scripted-core'
+import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 
 vi.mock('../core')

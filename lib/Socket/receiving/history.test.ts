@@ -5,7 +5,7 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { makeSignalRepository } from '../../Signal'
 import type { WAMessage } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/auth-utils'
-import { logger, memoryStore } from '../scripted-core'
+import { logger, memoryStore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 
 test('a new device gets keys and history from the phone, and from nobody else', async () => {

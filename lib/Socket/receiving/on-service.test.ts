@@ -7,7 +7,7 @@ import type { WACallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/auth-utils'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
-import { logger, memoryStore } from '../scripted-core'
+import { logger, memoryStore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 
 let service: Service

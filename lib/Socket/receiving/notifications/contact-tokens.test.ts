@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { TrustedContactTokenRow } from '../../../Types/auth'
 import { readTcTokenIndex } from '../../../Utils/tc-token-utils'
-import { logger, scriptedCore } from '../../scripted-core'
+import { logger, scriptedCore } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { keepTokenIndex, newTokenIndex, onPrivacyToken, reissueToken, trackTcTokenJid } from './contact-tokens'
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { makeMutex } from '../../../Utils/make-mutex'
 import { makeTimedCache } from '../../../Utils/timed-cache'
-import { logger } from '../../scripted-core'
+import { logger } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { onDevices } from './devices'
 

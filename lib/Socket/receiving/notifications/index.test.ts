@@ -4,7 +4,7 @@ import { WAMessageStubType as Type } from '../../../Types/message'
 import { encodeNewsletterMessage } from '../../../Utils/message-plaintext'
 import type { BinaryNode } from '../../../WABinary/types'
 import { makeSocket } from '../../core'
-import { logger, type ScriptedCore, scriptedCore } from '../../scripted-core'
+import { logger, type ScriptedCore, scriptedCore } from '../../test-core'
 import { makeMessagesRecvSocket } from '../index'
 
 vi.mock('../../core')

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { logger, scriptedCore } from '../../scripted-core'
+import { logger, scriptedCore } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { onEncrypt } from './keys'
 

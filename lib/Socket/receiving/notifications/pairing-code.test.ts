@@ -4,7 +4,7 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../../Defaults/config'
 import { initAuthCreds } from '../../../Utils/auth-utils'
 import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import type { BinaryNode } from '../../../WABinary/types'
-import { logger, memoryStore } from '../../scripted-core'
+import { logger, memoryStore } from '../../test-core'
 import { makeMessagesRecvSocket } from '../index'
 
 let service: Service
