@@ -34,7 +34,6 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
   let path = persistent
   try {
     mkdirSync(persistent, { recursive: true })
-    copyMissingFiles(legacy, persistent)
   } catch {
     path = legacy
     try {
@@ -42,6 +41,11 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
     } catch {
       // The session start tries again and reports its failure.
     }
+  }
+  try {
+    bringOver(legacy, path)
+  } catch {
+    // So does it here: a pairing that is out of reach for the moment must not be taken for none, and wiped.
   }
 
   const readSaved = (): SavedCredentials | undefined => {
@@ -61,6 +65,7 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
     files: () => (existsSync(path) ? readdirSync(path) : []),
     readSaved,
     canResume() {
+      bringOver(legacy, path)
       try {
         const saved = readSaved()
         return saved !== undefined && (saved.registered || saved.me)
@@ -71,33 +76,27 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
     },
     async wipe() {
       // The credentials go first: should the process die half-way, what is left can't log in.
-      for (const place of [legacy, path]) {
-        await rm(join(place, CREDS_FILE), { force: true })
-        await rm(place, { recursive: true, force: true })
-      }
+      for (const place of [legacy, path]) await rm(join(place, CREDS_FILE), { force: true })
+      for (const place of [legacy, path]) await rm(place, { recursive: true, force: true })
       await mkdir(path, { recursive: true })
     },
   }
 }
 
 /**
- * Brings over what an older version left. "creds.json" comes last and marks the copy as complete: once it is there,
- * the old files stay out, or keys that have been used up since would come back.
+ * Brings over the pairing that an older version left. "creds.json" comes last and marks the copy as complete: once it is
+ * there, the old files stay out, or keys that have been used up since would come back.
  */
-const copyMissingFiles = (from: string, to: string): void => {
-  try {
-    const present = new Set(readdirSync(to))
-    if (present.has(CREDS_FILE) || !existsSync(from)) return
-    const names = readdirSync(from, { withFileTypes: true })
-      .filter(entry => entry.isFile() && !present.has(entry.name) && entry.name !== CREDS_FILE)
-      .map(entry => entry.name)
-    for (const name of [...names, CREDS_FILE]) {
-      const beside = join(to, 'copy.tmp')
-      copyFileSync(join(from, name), beside)
-      renameSync(beside, join(to, name))
-    }
-  } catch {
-    // What has been copied stays, and the next start goes on from there.
+const bringOver = (from: string, to: string): void => {
+  if (existsSync(join(to, CREDS_FILE)) || !existsSync(join(from, CREDS_FILE))) return
+  const present = new Set(readdirSync(to))
+  const names = readdirSync(from, { withFileTypes: true })
+    .filter(entry => entry.isFile() && !present.has(entry.name) && entry.name !== CREDS_FILE)
+    .map(entry => entry.name)
+  for (const name of [...names, CREDS_FILE]) {
+    const beside = join(to, 'copy.tmp')
+    copyFileSync(join(from, name), beside)
+    renameSync(beside, join(to, name))
   }
 }
 

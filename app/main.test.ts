@@ -116,6 +116,21 @@ describe('start-up', () => {
     expect(existsSync(join(auth, 'pre-key-1.json'))).toBe(false)
   })
 
+  it('does not take a pairing for none when it could not be brought over at once', async () => {
+    write(legacy, PAIRED)
+    mkdirSync(join(auth, 'copy.tmp'), { recursive: true })
+    const { say, last, logs } = boot()
+    expect(logs()).toContain('no saved creds — waiting for explicit pair request')
+    say('start')
+    await settle()
+    expect(last('start-result')).toMatchObject({ status: 'failed' })
+
+    rmSync(join(auth, 'copy.tmp'), { recursive: true })
+    say('start')
+    await settle()
+    expect(heldSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
+  })
+
   it('falls back to its own folder when the lasting one cannot be made', () => {
     write(home, { 'wa-auth': 'a file in the way' })
     expect(boot().logs()[0]).toBe(`Ondrevo Zodadez runtime booted, AUTH_DIR=${legacy}`)
@@ -148,6 +163,28 @@ describe('pairing', () => {
     engine.sockets[1]?.open()
     expect(updates()).toEqual(['connecting', 'qr', 'connecting: completing pairing', 'connecting', 'connected'])
     expect(last('ready')).toEqual({ phoneNumber: '972501234567' })
+  })
+
+  it.each<[string, (runtime: ReturnType<typeof boot>) => void]>([
+    ['a new start', ({ say }) => say('start')],
+    ['a lost link', () => heldSocket().close(428)],
+  ])('outlasts %s while it is being saved', async (_, interrupt) => {
+    const runtime = boot()
+    runtime.say('start')
+    await settle()
+    let saved = () => {}
+    engine.beforeSave = () =>
+      new Promise(resolve => {
+        saved = resolve
+      })
+    Object.assign(heldSocket().authState.creds, PAIRED['creds.json'])
+    heldSocket().ev.emit('creds.update', {})
+    interrupt(runtime)
+    await settle()
+    saved()
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(2)
+    expect(heldSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
   })
 
   it('asks for a code after 7 s, shows no QR code, and leaves the code out of the log', async () => {

@@ -84,9 +84,8 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     await folder.wipe()
   }
 
-  const scheduleStart = (delay: number, failureLabel: string, unless = () => false) => {
+  const scheduleStart = (delay: number, failureLabel: string) => {
     pendingStart = setTimeout(() => {
-      if (unless()) return
       start({ skipWipe: true }).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
     }, delay)
   }
@@ -144,7 +143,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
 
   /** A new pairing begins with an empty folder; saved credentials stay unless a phone number asks for a new one. */
   const prepareFolder = async (phoneMode: boolean, skipWipe: boolean) => {
-    const hasValidCreds = folder.canResume()
+    const hasValidCreds = await canResume()
     if (skipWipe) {
       log('info', 'skipWipe=true (auto-restart after pairing), preserving creds')
       return
@@ -186,7 +185,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     if (qr && !session.pairsByCode) await showQR(engine, session, qr)
     if (held !== session) return
     if (connection === 'open') onOpen(session)
-    if (connection === 'close') onClose(engine, session, lastDisconnect?.error)
+    if (connection === 'close') await onClose(engine, session, lastDisconnect?.error)
   }
 
   const showQR = async (engine: Engine, session: Held, qr: string) => {
@@ -208,7 +207,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     channel.send('ready', { phoneNumber })
   }
 
-  const onClose = (engine: Engine, session: Held, error: Error | undefined) => {
+  const onClose = async (engine: Engine, session: Held, error: Error | undefined) => {
     session.qr = undefined
     const code = engine.statusCodeOf(error)
     const reason = error ? { error: error.message } : {}
@@ -229,20 +228,20 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     }
     status = 'disconnected'
     update('disconnected', reason)
-    if (!canResumeLater()) return
+    if (!(await canResumeLater()) || held !== session) return
     log('info', `transient disconnect (code=${code}), auto-reconnecting in 4s...`)
     letGo()
-    scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed', () => status === 'connected')
+    scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
+  }
+
+  /** The credentials of a pairing that has just been made may still be on their way to the disk. */
+  const canResume = async (): Promise<boolean> => {
+    await gate.settled()
+    return folder.canResume()
   }
 
   /** A folder that can't be read just now is no reason to give up: the next start will tell. */
-  const canResumeLater = (): boolean => {
-    try {
-      return folder.canResume()
-    } catch {
-      return true
-    }
-  }
+  const canResumeLater = () => canResume().catch(() => true)
 
   const stop = async (logout: boolean): Promise<{ ok: true }> => {
     turn++

@@ -58,6 +58,8 @@ export const scriptedEngine = () => {
     sockets,
     /** Runs before the credentials are handed out, so that a test can come between. */
     beforeAuth: async () => {},
+    /** Runs before the credentials are on disk. */
+    beforeSave: async () => {},
     Browsers: { ubuntu: (name: string) => ['Ubuntu', name, '22.04.4'] },
     DisconnectReason: { restartRequired: 515, loggedOut: 401 },
     USER_SERVER_JID: '@s.whatsapp.net',
@@ -84,7 +86,10 @@ export const scriptedEngine = () => {
       }
       return {
         state: { creds, keys: { set: async () => writeFileSync(join(folder, 'session-1.json'), '{}') } },
-        saveCreds: async () => writeFileSync(path, JSON.stringify(creds)),
+        saveCreds: async () => {
+          await this.beforeSave()
+          writeFileSync(path, JSON.stringify(creds))
+        },
       }
     },
   }

@@ -11,7 +11,12 @@ export const makeWriteGate = () => {
   let account = Symbol('account')
   const underWay = new Set<Promise<unknown>>()
 
+  /** Waits for the writes that the sessions have begun. */
+  const settled = async () => void (await Promise.allSettled(underWay))
+
   return {
+    settled,
+
     guard({ state, saveCreds }: FolderState): FolderState {
       const own = account
       const write = async (work: () => Promise<void>) => {
@@ -28,10 +33,10 @@ export const makeWriteGate = () => {
       return { state: { creds: state.creds, keys }, saveCreds: () => write(saveCreds) }
     },
 
-    /** Shuts out all sessions so far, and waits for the writes they have begun. */
+    /** Shuts out all sessions so far. */
     async close(): Promise<void> {
       account = Symbol('account')
-      await Promise.allSettled(underWay)
+      await settled()
     },
   }
 }
