@@ -20,7 +20,7 @@ export const registerCommands = (
   const answering =
     (reply: string, work: (payload: Payload | undefined) => object | Promise<object>) =>
     async (...values: unknown[]) => {
-      const payload = values[0] as Payload | undefined
+      const payload = (values[0] ?? undefined) as Payload | undefined
       const requestId = payload?.requestId === undefined ? {} : { requestId: payload.requestId }
       try {
         channel.send(reply, { ...(await work(payload)), ...requestId })

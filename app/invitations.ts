@@ -40,11 +40,11 @@ export const makeInvitations = ({
     const sending = socket.sendMessage(jid, content, { messageId })
     const sent = sending.then(message => message?.message ?? undefined).catch(() => undefined)
     sentMessages.add(messageId, sent, [jid, socket.user?.id, socket.user?.lid])
-    const message = await sending
+    await sending
     const refusal = (await Promise.race([answer, engine.delay(ACK_WAIT_MS)]))?.attrs.error
     // Without an answer the invitation may have arrived, and a second one would be worse than none.
     if (refusal) throw new Error(`the service refused the message (${refusal})`)
-    return { ok: true, messageId: message?.key.id ?? undefined }
+    return { ok: true, messageId }
   }
 
   const chooseImage = (payload: Payload) => {
@@ -81,7 +81,7 @@ export const makeInvitations = ({
       const socket = ensureConnected()
       const { phones = [] } = required(payload)
       const numbers = (phones as unknown[]).map(withoutPlus)
-      const found = await socket.onWhatsApp(...numbers)
+      const found = await socket.onWhatsApp(...numbers.filter(userPart))
       if (!found) throw new Error('the service did not answer')
       const registered = new Set(found.filter(({ exists }) => exists).map(({ jid }) => userPart(jid)))
       return { map: Object.fromEntries(numbers.map(number => [number, registered.has(userPart(number))])) }
