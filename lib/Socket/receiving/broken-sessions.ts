@@ -5,10 +5,11 @@ import type { ReceivingState } from './state'
  * begins a new one. A session that was new within the hour gets more time.
  */
 export async function giveUpBrokenSession(
-  { inner, config }: ReceivingState,
+  receiving: ReceivingState,
   device: string,
   retryCount: number,
 ): Promise<void> {
+  const { inner, config } = receiving
   const { messageRetryManager, signalRepository } = inner
   if (!config.enableAutoSessionRecreation || !messageRetryManager) return
   try {
@@ -16,8 +17,14 @@ export async function giveUpBrokenSession(
     const { recreate, reason } = messageRetryManager.shouldRecreateSession(device, exists)
     if (!recreate) return
     config.logger.debug({ device, retryCount, reason }, 'recreating session for retry')
-    await signalRepository.deleteSession([device])
+    await dropSession(receiving, device)
   } catch (error) {
     config.logger.warn({ error, device }, 'failed to check session recreation')
   }
+}
+
+/** In turn with the messages that are leaving: one that had counted on the session would leave without this device. */
+export function dropSession({ inner }: ReceivingState, device: string): Promise<void> {
+  const { creds, keys } = inner.authState
+  return keys.transaction(() => inner.signalRepository.deleteSession([device]), creds.me!.id)
 }

@@ -4,7 +4,7 @@ import { extractE2ESessionFromRetryReceipt } from '../../Utils/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
 import { isJidGroup, isJidStatusBroadcast, isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { giveUpBrokenSession } from './broken-sessions'
+import { dropSession, giveUpBrokenSession } from './broken-sessions'
 import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
 import type { ReceivingState } from './state'
 
@@ -71,12 +71,11 @@ async function addressesOf(lidMapping: LIDMappingStore, device: string): Promise
 
 /** Of the keys that came with the receipt, or else of new ones from the service. */
 async function renewSession(receiving: ReceivingState, request: Request): Promise<void> {
-  const { signalRepository, assertSessions } = receiving.inner
   const { device, attempt } = request
   const isRenewed = await acceptKeys(receiving, request)
-  if (await isStale(receiving, request)) await signalRepository.deleteSession([device])
+  if (await isStale(receiving, request)) await dropSession(receiving, device)
   else if (!isRenewed && attempt > 1) await giveUpBrokenSession(receiving, device, attempt)
-  if (!isRenewed) await assertSessions([device], true)
+  if (!isRenewed) await receiving.inner.assertSessions([device], true)
 }
 
 /** Begins a session with the keys in the receipt. Tells whether that worked. */
