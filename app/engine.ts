@@ -15,7 +15,8 @@ export {
 } from '../lib'
 
 /** Standard output may be the shell's channel, so the engine's log goes to standard error. */
-export const makeEngineLogger = () => pino({ level: 'warn' }, pino.destination({ dest: 2, sync: true }))
+export const makeEngineLogger = () =>
+  pino({ level: 'warn', serializers: { error: pino.stdSerializers.err } }, pino.destination({ dest: 2, sync: true }))
 
 /** A PNG data URL, 320 pixels wide. The renderer rounds the width down, hence the fraction above it. */
 export const renderQR = (text: string): Promise<string> => toDataURL(text, { width: 320.01, margin: 1 })

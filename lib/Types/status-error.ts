@@ -2,12 +2,13 @@
 export class StatusError extends Error {
   override readonly name = 'StatusError'
   readonly output: { readonly statusCode: number }
-  readonly data: unknown
+  declare readonly data: unknown
 
   constructor(message: string, { statusCode = 500, data = null }: { statusCode?: number; data?: unknown } = {}) {
     super(message)
     this.output = { statusCode }
-    this.data = data
+    // Loggers print the members that they can list: the service's code, but no record, which may hold keys or texts
+    Object.defineProperty(this, 'data', { value: data, enumerable: typeof data === 'number' })
   }
 }
 

@@ -22,6 +22,7 @@ test('work that takes too long fails with 408, saying who waited', async () => {
   const late = expect(promiseTimeout(50, () => {})).rejects.toMatchObject({
     message: 'Timed Out',
     output: { statusCode: 408 },
+    stack: expect.stringContaining('timing.test'),
     data: { stack: expect.stringContaining('timing.test') },
   })
   await vi.advanceTimersByTimeAsync(50)

@@ -10,11 +10,11 @@ export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promis
   // The timer knows nothing of the caller, so the trace is taken here; its text is made only when it is read
   const trace = new Error('Timed Out')
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(
-      () =>
-        reject(new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut, data: { stack: trace.stack } })),
-      ms,
-    )
+    const timer = setTimeout(() => {
+      const { stack } = trace
+      const timedOut = new StatusError(trace.message, { statusCode: DisconnectReason.timedOut, data: { stack } })
+      reject(Object.assign(timedOut, { stack }))
+    }, ms)
     new Promise(work).then(resolve, reject).finally(() => clearTimeout(timer))
   })
 }
