@@ -1,19 +1,18 @@
-import { pino } from 'pino'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, type Connection, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import type { AuthState, SignalDataSet } from '../../Types/auth'
+import type { AuthState } from '../../Types/auth'
 import type { SocketConfig } from '../../Types/config'
 import type { ConnectionUpdate } from '../../Types/connection'
 import { type StatusError, statusCodeOf } from '../../Types/status-error'
 import { initAuthCreds } from '../../Utils/auth-utils'
 import { USER_SERVER_JID } from '../../WABinary'
 import { WebSocketClient } from '../Client'
+import { logger, memoryStore } from '../test-core'
 import { makeSocket } from './index'
 
 let service: Service
 let host: Account
-const logger = pino({ level: 'silent' })
 
 beforeAll(async () => {
   service = await startService()
@@ -29,21 +28,7 @@ afterEach(() => {
 })
 afterAll(() => service.stop())
 
-/** Credentials and keys in memory. */
-function newAuth(): AuthState {
-  const rows = new Map<string, unknown>()
-  return {
-    creds: initAuthCreds(),
-    keys: {
-      get: async (type, ids) => Object.fromEntries(ids.map(id => [id, rows.get(`${type}-${id}`)])) as never,
-      async set(data: SignalDataSet) {
-        for (const [type, entries] of Object.entries(data)) {
-          for (const [id, value] of Object.entries(entries)) rows.set(`${type}-${id}`, value)
-        }
-      },
-    },
-  }
-}
+const newAuth = (): AuthState => ({ creds: initAuthCreds(), keys: memoryStore() })
 
 function connect(auth: AuthState, options: Partial<SocketConfig> = {}) {
   const socket = makeSocket({ ...DEFAULT_CONNECTION_CONFIG, waWebSocketUrl: service.url, logger, auth, ...options })
@@ -87,6 +72,8 @@ test('pairs by QR code, logs in with what it saved, pings, and leaves nothing be
 
   const first = connect(auth)
   await first.open
+  expect(await first.socket.getAvailablePreKeysOnServer()).toBe(812)
+  expect(await first.socket.verifyCurrentPreKeyExists()).toEqual({ exists: true, currentPreKeyId: 812 })
   expect(first.socket.user).toMatchObject({ lid: host.lid?.replace('@', ':1@') })
   expect(first.updates.map(update => Object.keys(update))).toEqual([
     ['connection', 'receivedPendingNotifications', 'qr'],
@@ -148,13 +135,24 @@ test.each<[string, number, (connection: Connection) => void]>([
   await expectNothingLeft(socket)
 })
 
-test('ends when the service refuses the upgrade, does not answer the handshake, or falls silent', async () => {
+test('ends when the upgrade is refused, the hello is not written or not answered, or the service falls silent', async () => {
   const auth = await pair()
   service.refuseConnections(503)
   const refused = connect(auth)
   expect(await refused.closed).toMatchObject({ output: { statusCode: 503 } })
   service.refuseConnections()
   await expectNothingLeft(refused.socket)
+
+  const send = vi.spyOn(WebSocketClient.prototype, 'send').mockImplementationOnce((_, written) => {
+    written(Object.assign(new Error('write EPIPE'), { code: 'EPIPE' }))
+    return true
+  })
+  const unheard = connect(auth)
+  expect(await unheard.closed).toMatchObject({
+    message: 'WebSocket Error (write EPIPE)',
+    output: { statusCode: 408 },
+  })
+  send.mockRestore()
 
   service.silence('hello', { times: 1 })
   const unanswered = connect(auth)

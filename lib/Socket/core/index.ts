@@ -1,11 +1,19 @@
 import type { SocketConfig } from '../../Types/config'
 import { bindWaitForConnectionUpdate } from '../../Utils/connection-events'
 import { BinaryInfo } from '../../WAM'
-import { type Connection, type EndHandler, onUnexpectedError } from './connection'
+import { membersOf } from '../members'
+import { type EndHandler, onUnexpectedError } from './connection'
 import { end, waitForSocketOpen } from './lifecycle'
 import { openConnection } from './open-connection'
 import { logout, requestPairingCode } from './pairing-code'
-import { digestKeyBundle, rotateSignedPreKey, uploadPreKeys, uploadPreKeysToServerIfRequired } from './pre-keys'
+import {
+  digestKeyBundle,
+  getAvailablePreKeysOnServer,
+  rotateSignedPreKey,
+  uploadPreKeys,
+  uploadPreKeysToServerIfRequired,
+  verifyCurrentPreKeyExists,
+} from './pre-keys'
 import {
   executeUSyncQuery,
   fetchAccountReachoutTimelock,
@@ -22,11 +30,7 @@ export type CoreSocket = ReturnType<typeof makeSocket>
 export function makeSocket(config: SocketConfig) {
   const connection = openConnection(config)
   const { ws, ev, creds, keys, signalRepository, ending, endHandlers } = connection
-
-  const own =
-    <Args extends unknown[], Result>(operation: (connection: Connection, ...args: Args) => Result) =>
-    (...args: Args): Result =>
-      operation(connection, ...args)
+  const own = membersOf(connection)
 
   return {
     type: 'md' as const,
@@ -57,6 +61,8 @@ export function makeSocket(config: SocketConfig) {
     requestPairingCode: own(requestPairingCode),
     logout: own(logout),
 
+    getAvailablePreKeysOnServer: own(getAvailablePreKeysOnServer),
+    verifyCurrentPreKeyExists: own(verifyCurrentPreKeyExists),
     uploadPreKeys: own(uploadPreKeys),
     uploadPreKeysToServerIfRequired: own(uploadPreKeysToServerIfRequired),
     digestKeyBundle: own(digestKeyBundle),

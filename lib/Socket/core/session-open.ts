@@ -6,7 +6,7 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/gen
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { attempt, type Connection, emit, nextEvent } from './connection'
-import { end, startKeepAliveRequest, waitForSocketOpen } from './lifecycle'
+import { end, startKeepAliveRequest, waitForSocketOpen, webSocketError } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
 
@@ -45,7 +45,10 @@ async function validateConnection(connection: Connection): Promise<void> {
 /** Sends a handshake message and gives the service's answer. */
 async function awaitNextMessage(connection: Connection, message: Uint8Array): Promise<Uint8Array> {
   const answer = nextEvent<Uint8Array>(connection, 'frame', connection.config.connectTimeoutMs)
-  const [frame] = await Promise.all([answer, sendRawMessage(connection, message)])
+  const sent = sendRawMessage(connection, message).catch(error => {
+    throw webSocketError(error)
+  })
+  const [frame] = await Promise.all([answer, sent])
   return frame
 }
 
