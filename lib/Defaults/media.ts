@@ -40,6 +40,7 @@ export const MEDIA_PATH_MAP = {
 
 /** The kinds that can be uploaded. */
 export type UploadType = keyof typeof MEDIA_PATH_MAP
+export const MEDIA_KEYS = Object.keys(MEDIA_PATH_MAP) as UploadType[]
 
 /** What a file is taken for when its sender doesn't say. */
 export const MIMETYPE_MAP = {

@@ -1,3 +1,4 @@
+export { proto as ZIZidur } from '../../ZIZidur'
 export * from './auth'
 export * from './call'
 export * from './chat'
