@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { proto } from '../../ZIZidur'
 import {
   KEY_BUNDLE_TYPE,
@@ -13,7 +12,7 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../WABinary/generi
 import { jidDecode, USER_SERVER_JID } from '../WABinary/jid-utils'
 import type { BinaryNode } from '../WABinary/types'
 import { getPlatformType } from './browser-utils'
-import { Curve, hmacSign } from './crypto'
+import { Curve, hmacSign, md5 } from './crypto'
 import { encodeBigEndian } from './numbers'
 import { createSignalIdentity } from './signal'
 
@@ -51,7 +50,7 @@ export function generateRegistrationNode(
       eSkeyId: encodeBigEndian(signedPreKey.keyId, 3),
       eSkeyVal: signedPreKey.keyPair.public,
       eSkeySig: signedPreKey.signature,
-      buildHash: createHash('md5').update(config.version.join('.')).digest(),
+      buildHash: md5(Buffer.from(config.version.join('.'))),
       deviceProps: proto.DeviceProps.encode(getDeviceProps(config)).finish(),
     },
   })
