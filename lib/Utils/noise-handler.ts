@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { NOISE_WA_HEADER } from '../Defaults/constants'
 import type { CurveKeyPair } from '../Types/auth'
 import type { Logger } from '../Types/logger'
@@ -7,6 +8,8 @@ import { makeHandshake } from './noise-handshake'
 import { makeFrameReader, makeTransport, writeFrame } from './noise-transport'
 
 const NOTHING = new Uint8Array()
+/** A backlog arrives in one piece. Everything else gets a turn after so many frames. */
+const MOST_FRAMES_IN_A_ROW = 100
 
 export interface NoiseOptions {
   /** The connection's ephemeral key pair. */
@@ -33,9 +36,11 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
   let transport: ReturnType<typeof makeTransport> | undefined
   let intro = introHeader(routingInfo)
   let reading = Promise.resolve()
+  let framesRead = 0
 
   async function readFrames({ onFrame, onUnreadable }: FrameListener): Promise<void> {
     for (let payload = frames.next(); payload; payload = frames.next()) {
+      if (++framesRead % MOST_FRAMES_IN_A_ROW === 0) await nextTurn()
       try {
         if (!transport) {
           onFrame(payload)

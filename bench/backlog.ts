@@ -1,0 +1,177 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { pino } from 'pino'
+import { startService } from '../dev/service'
+import type { ClientDevice } from '../dev/service/client-device'
+import { makeSignalRepository } from '../lib/Signal'
+import { makeWASocket } from '../lib/Socket'
+import { addTransactionCapability } from '../lib/Utils/key-store'
+import { useMultiFileAuthState } from '../lib/Utils/use-multi-file-auth-state'
+import type { BinaryNode } from '../lib/WABinary'
+import type { Measurement } from './measure'
+
+const GUESTS = 50
+const REPLIES = 100
+const TURNS = 3
+const logger = pino({ level: 'silent' })
+
+/** All guests answer while the phone is off. What takes long then is the decryption, not what the socket does around it. */
+export default async function measureBacklog(): Promise<Measurement[]> {
+  const place = mkdtempSync(join(tmpdir(), 'backlog-'))
+  const [folder, saved] = [join(place, 'auth'), join(place, 'saved')]
+  const party = await startParty()
+  try {
+    await invite(folder, party)
+    const replies = (await party.ask('reply')) as BinaryNode[]
+    cpSync(folder, saved, { recursive: true })
+
+    const best = { repository: Infinity, socket: Infinity, held: Infinity }
+    for (let turn = 0; turn < TURNS; turn++) {
+      best.repository = Math.min(best.repository, await decryptAll(folder, replies))
+      restore()
+      const { elapsed, held } = await receiveAll(folder, replies.length)
+      best.socket = Math.min(best.socket, elapsed)
+      best.held = Math.min(best.held, held)
+      restore()
+      await party.ask('repeat')
+    }
+    return [
+      { name: 'receive 5,000 offline messages', ratio: best.socket / best.repository, limit: 2 },
+      { name: 'event loop held by them, in ms', ratio: best.held, limit: 50 },
+    ]
+  } finally {
+    party.stop()
+    rmSync(place, { recursive: true })
+  }
+
+  function restore(): void {
+    rmSync(folder, { recursive: true })
+    cpSync(saved, folder, { recursive: true })
+  }
+}
+
+async function connect(folder: string) {
+  const { state, saveCreds } = await useMultiFileAuthState(folder)
+  const socket = makeWASocket({ auth: state, logger, makeSignalRepository })
+  socket.ev.on('creds.update', saveCreds)
+  return { socket, saveCreds }
+}
+
+/** Links the device and writes to every guest, so that they answer in sessions that both sides know. */
+async function invite(folder: string, party: Party): Promise<void> {
+  const unlinked = await connect(folder)
+  await unlinked.socket
+    .waitForConnectionUpdate(async ({ qr }) => {
+      if (qr) await party.ask('scan', qr)
+      return false
+    })
+    .catch(() => {})
+  await unlinked.saveCreds()
+
+  const { socket, saveCreds } = await connect(folder)
+  await socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
+  for (const guest of (await party.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
+  // The first history would hold events back, and there is none
+  socket.authState.creds.accountSyncCounter = 1
+  await socket.end()
+  await saveCreds()
+}
+
+/** What the repository needs for the same messages. */
+async function decryptAll(folder: string, stanzas: BinaryNode[]): Promise<number> {
+  const { state } = await useMultiFileAuthState(folder)
+  const keys = addTransactionCapability(state.keys, logger, { maxCommitRetries: 1 })
+  const repository = makeSignalRepository({ creds: state.creds, keys }, logger)
+  const start = performance.now()
+  for (const { attrs, content } of stanzas) {
+    const [enc] = content as BinaryNode[]
+    const type = enc!.attrs.type as 'msg' | 'pkmsg'
+    await repository.decryptMessage({ jid: attrs.from!, type, ciphertext: enc!.content as Uint8Array })
+  }
+  return performance.now() - start
+}
+
+/** From the first message that arrives to the last of which the app hears; its receipt has left by then. */
+async function receiveAll(folder: string, count: number): Promise<{ elapsed: number; held: number }> {
+  const { socket, saveCreds } = await connect(folder)
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  let start = 0
+  socket.ws.once('CB:message', () => {
+    start = performance.now()
+    delay.enable()
+  })
+  let heard = 0
+  await new Promise<void>(done => {
+    socket.ev.on('messages.upsert', ({ messages }) => {
+      heard += messages.filter(({ message }) => message?.conversation).length
+      if (heard === count) done()
+    })
+  })
+  const elapsed = performance.now() - start
+  delay.disable()
+  await socket.end()
+  await saveCreds()
+  return { elapsed, held: delay.max / 1e6 }
+}
+
+interface Party {
+  ask(what: string, argument?: string): Promise<unknown>
+  stop(): void
+}
+
+/** Host's phone, guests and service, in a process of their own: their work is not to count. */
+async function startParty(): Promise<Party> {
+  const program = `import { serveParty } from ${JSON.stringify(import.meta.url)}; serveParty()`
+  const child: ChildProcess = spawn(process.execPath, [...process.execArgv, '--input-type=module', '--eval', program], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    serialization: 'advanced',
+  })
+  const [environment] = await once(child, 'message')
+  Object.assign(process.env, environment)
+  return {
+    async ask(what, argument) {
+      const answer = once(child, 'message')
+      child.send({ what, argument })
+      return (await answer)[0]
+    },
+    stop: () => child.kill(),
+  }
+}
+
+export async function serveParty(): Promise<void> {
+  const service = await startService()
+  const host = service.addAccount({ phone: '491700000000' })
+  const guests = Array.from({ length: GUESTS }, (_, at) => service.addAccount({ phone: `${491710000000 + at}` }))
+  let device: ClientDevice
+  let replies: BinaryNode[] = []
+
+  const commands: Record<string, (argument: string) => unknown> = {
+    async scan(qr) {
+      device = await host.scan(qr)
+    },
+    guests: () => guests.map(({ pn }) => pn),
+    async reply() {
+      for (const guest of guests) await guest.hasRead(1)
+      device.active = false
+      for (let reply = 0; reply < REPLIES; reply++) {
+        for (const guest of guests)
+          await guest.write(host, { conversation: 'With pleasure! Shall we bring something?' })
+      }
+      device.activate()
+      replies = device.backlog.filter(({ tag }) => tag === 'message')
+      return replies
+    },
+    repeat() {
+      device.active = false
+      for (const stanza of replies) device.deliver(stanza)
+    },
+  }
+  process.on('message', async ({ what, argument }: { what: string; argument: string }) => {
+    process.send?.((await commands[what]?.(argument)) ?? 'done')
+  })
+  process.send?.(service.environment)
+}
