@@ -54,6 +54,13 @@ test('a session follows its user to a LID that nobody migrated it to, under eith
   }
 })
 
+test('whoever comes while a session moves finds it', async () => {
+  const { learn, encryptMessage, validateSession } = await hostWithSessions(PN)
+  await learn()
+  await Promise.all([PN, LID, PN].map(jid => encryptMessage({ jid, data: text })))
+  expect(await Promise.all([PN, LID].map(validateSession))).toEqual([{ exists: true }, { exists: true }])
+})
+
 test('a deleted session is gone under both addresses', async () => {
   for (const jid of [PN, LID]) {
     const { learn, sessions, deleteSession, validateSession } = await hostWithSessions(PN, LID, '123:2@s.whatsapp.net')

@@ -10,11 +10,13 @@ import { makeTestDevice, type TestDevice } from './test-device'
 const GUEST = '123@s.whatsapp.net'
 const GUEST_LID = '777@lid'
 const HOST = '555@s.whatsapp.net'
+const FAILED = 'the send failed after this device was encrypted for'
 
-const write = ({ repository }: TestDevice, jid: string, text: string) =>
+type Socket = Pick<TestDevice, 'repository'>
+const write = ({ repository }: Socket, jid: string, text: string) =>
   repository.encryptMessage({ jid, data: Buffer.from(text) })
 type Sent = Awaited<ReturnType<typeof write>>
-const read = async ({ repository }: TestDevice, jid: string, sent: Sent) =>
+const read = async ({ repository }: Socket, jid: string, sent: Sent) =>
   Buffer.from(await repository.decryptMessage({ jid, ...sent })).toString()
 
 async function startChat() {
@@ -24,36 +26,45 @@ async function startChat() {
   return { host, guest }
 }
 
-test('sends and replies at the same time on a slow store, while the LID becomes known: each is read exactly once', async () => {
+test('sends and replies on two sockets and a slow store, while the session moves to the LID: each is read exactly once', async () => {
   const [host, guest] = [makeTestDevice({ delayMs: 2 }), makeTestDevice({ delayMs: 2 })]
+  const sockets = [host, host.openNextSocket()]
+  const anySocket = () => sockets[Math.floor(Math.random() * 2)]!
   await host.repository.injectE2ESession({ jid: GUEST, session: await guest.publishKeys() })
   const underWay: { text: string; sent: Sent; toGuest: boolean }[] = []
   const lost: string[] = []
 
   const send = async (text: string) => {
-    const sent = host.keys.transaction(async () => {
-      const jid = underWay.length % 2 ? GUEST : ((await host.repository.lidMapping.getLIDForPN(GUEST)) ?? GUEST)
-      underWay.push({ text, sent: await write(host, jid, text), toGuest: true })
-      if (Math.random() < 0.1) throw new Error('the send failed after this device was encrypted for')
+    const socket = anySocket()
+    const sent = socket.keys.transaction(async () => {
+      const jid = underWay.length % 2 ? GUEST : ((await socket.repository.lidMapping.getLIDForPN(GUEST)) ?? GUEST)
+      underWay.push({ text, sent: await write(socket, jid, text), toGuest: true })
+      if (Math.random() < 0.1) throw new Error(FAILED)
     }, 'me')
-    await sent.catch(() => {})
+    await sent.catch(({ message }) => message === FAILED || lost.push(`${text}: ${message}`))
   }
   const reply = async (text: string) => underWay.push({ text, sent: await write(guest, HOST, text), toGuest: false })
   const deliver = async () => {
     const [message] = underWay.splice(Math.floor(Math.random() * underWay.length), 1)
     if (!message) return
     const { text, sent, toGuest } = message
-    const reading = () => (toGuest ? read(guest, HOST, sent) : read(host, GUEST, sent))
+    const reading = () => (toGuest ? read(guest, HOST, sent) : read(anySocket(), GUEST, sent))
     const outcomes = await Promise.allSettled([reading(), reading()])
     const texts = outcomes.flatMap(outcome => (outcome.status === 'fulfilled' ? [outcome.value] : []))
     if (texts.join() !== text) lost.push(`${text}: ${outcomes.map(outcome => JSON.stringify(outcome))}`)
   }
 
+  const move = async () => {
+    await host.repository.lidMapping.storeLIDPNMappings([{ lid: GUEST_LID, pn: GUEST }])
+    await host.repository.migrateSession(GUEST, GUEST_LID)
+  }
+
+  await host.keys.set({ 'device-list': { 123: ['0'] } })
   await send('first')
   await deliver()
   for (let round = 0; round < 300; round++) {
     const work = [send(`host ${round}`), reply(`guest ${round}`), deliver(), deliver()]
-    if (round === 150) work.push(host.repository.lidMapping.storeLIDPNMappings([{ lid: GUEST_LID, pn: GUEST }]))
+    if (round === 150) work.push(move())
     await Promise.all(work)
   }
   while (underWay.length) await deliver()

@@ -20,7 +20,10 @@ export async function sessionRowOf({ lidMapping }: SessionRows, jid: string): Pr
   return lid ? addressOf(lid) : address
 }
 
-/** Works on a device's row alone. If it fails, it gets a second try with a session that lay under the phone number. */
+/**
+ * Works on a device's row alone. If it fails and the device has two addresses, it gets a second try: the session may have
+ * lain under the phone number until now, or have been on its way.
+ */
 export async function withSessionRow<T>(rows: SessionRows, jid: string, work: (id: string) => Promise<T>): Promise<T> {
   try {
     return await workOnRow(rows, jid, work)
@@ -46,10 +49,15 @@ async function workOnRow<T>(rows: SessionRows, jid: string, work: (id: string) =
   }
 }
 
-/** Brings a session under the LID that was begun before the LID was known. Tells whether there was one. */
+/**
+ * Brings a session under the LID that was begun before the LID was known. Tells whether one is known: then the session
+ * is there now, whoever has moved it.
+ */
 export async function followMapping(rows: SessionRows, jid: string): Promise<boolean> {
   const [pn, lid] = await bothRowsOf(rows, jid)
-  return pn !== undefined && lid !== undefined && (await moveSession(rows.keys, pn, lid))
+  if (pn === undefined || lid === undefined) return false
+  await moveSession(rows.keys, pn, lid)
+  return true
 }
 
 /** The rows in which sessions with a device can lie. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import type { SignalDataSet, SignalKeyStore } from '../Types/auth'
@@ -15,6 +16,7 @@ export function makeTestDevice({ delayMs = 0 } = {}) {
   const rows = new Map<string, unknown>()
   const wait = () => (delayMs ? sleep(Math.random() * delayMs) : undefined)
   const store: SignalKeyStore = {
+    place: randomUUID(),
     async get(type, ids) {
       await wait()
       return Object.fromEntries(ids.map(id => [id, (rows.get(`${type} ${id}`) ?? null) as never]))
@@ -29,7 +31,11 @@ export function makeTestDevice({ delayMs = 0 } = {}) {
       }
     },
   }
-  const keys = addTransactionCapability(store, logger, { maxCommitRetries: 1 })
+  const openSocket = (folder: SignalKeyStore) => {
+    const keys = addTransactionCapability(folder, logger, { maxCommitRetries: 1 })
+    return { keys, repository: makeSignalRepository({ creds, keys }, logger) }
+  }
+  const { keys, repository } = openSocket(store)
   let lastPreKeyId = 0
 
   return {
@@ -38,7 +44,9 @@ export function makeTestDevice({ delayMs = 0 } = {}) {
     rows,
     store,
     keys,
-    repository: makeSignalRepository({ creds, keys }, logger),
+    repository,
+    /** What the next socket has, which may come while the last one is still at work. */
+    openNextSocket: () => openSocket({ ...store }),
 
     async publishKeys(): Promise<E2ESession> {
       const preKey = Curve.generateKeyPair()
