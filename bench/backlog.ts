@@ -56,7 +56,7 @@ export default async function measureBacklog(): Promise<Measurement[]> {
 
 async function connect(folder: string) {
   const { state, saveCreds } = await useMultiFileAuthState(folder)
-  const socket = makeWASocket({ auth: state, logger, makeSignalRepository })
+  const socket = makeWASocket({ auth: state, logger })
   socket.ev.on('creds.update', saveCreds)
   return { socket, saveCreds }
 }

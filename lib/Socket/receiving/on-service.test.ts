@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import { makeSignalRepository } from '../../Signal'
 import type { AuthState } from '../../Types/auth'
 import type { WACallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
@@ -43,7 +42,6 @@ function connect() {
     waWebSocketUrl: service.url,
     logger,
     auth,
-    makeSignalRepository,
   })
   const said: (string | null | undefined)[] = []
   const known = new Map<string | null | undefined, Partial<WAMessage>>()
@@ -68,33 +66,38 @@ async function connected() {
   return connection
 }
 
-test('a link cut between decryption and receipt costs no reply and doubles none', async () => {
-  // The receipt leaves and never arrives
-  const first = await connected()
-  service.cut('receipt', { lost: true })
-  await guest.write(host, { conversation: 'Yes!' })
-  await first.closed
+test.each(['to the host', 'in a group'])(
+  'a link cut between decryption and receipt: replies %s arrive once',
+  async to => {
+    const chat = to === 'in a group' ? service.addGroup({ subject: 'Party', members: [host, guest] }) : host
+    // The receipt leaves and never arrives
+    const first = await connected()
+    service.cut('receipt', { lost: true })
+    await guest.write(chat, { conversation: 'Yes!' })
+    await first.closed
 
-  // The link breaks while the session is being stored, so that none can leave
-  const second = await connected()
-  const { set } = auth.keys
-  const storing = vi.spyOn(auth.keys, 'set').mockImplementation(async data => {
-    if (data.session) {
-      service.connection?.cut()
-      await vi.waitFor(() => expect(second.socket.ended.aborted).toBe(true))
-    }
-    await set(data)
-  })
-  await guest.write(host, { conversation: 'With my sister' })
-  await second.closed
-  storing.mockRestore()
+    // The link breaks while the session is being stored, so that none can leave
+    const second = await connected()
+    const { set } = auth.keys
+    const storing = vi.spyOn(auth.keys, 'set').mockImplementation(async data => {
+      if (data.session) {
+        service.connection?.cut()
+        await vi.waitFor(() => expect(second.socket.ended.aborted).toBe(true))
+      }
+      await set(data)
+    })
+    await guest.write(chat, { conversation: 'With my sister' })
+    await second.closed
+    storing.mockRestore()
 
-  const last = await connected()
-  await guest.write(host, { conversation: 'See you' })
-  await vi.waitFor(() => expect(last.said).toEqual(['See you']))
-  expect([first.said, second.said]).toEqual([['Yes!'], ['With my sister']])
-  await last.socket.end()
-})
+    const last = await connected()
+    await guest.write(chat, { conversation: 'See you' })
+    await vi.waitFor(() => expect(last.said).toEqual(['See you']))
+    expect([first.said, second.said]).toEqual([['Yes!'], ['With my sister']])
+    expect(service.received('receipt').filter(receipt => receipt?.attrs.type === 'retry')).toEqual([])
+    await last.socket.end()
+  },
+)
 
 test('invitations and replies that cross are all read, once', async () => {
   const { socket, said, known } = await connected()
