@@ -1,0 +1,54 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import { unpadRandomMax16 } from '../../Utils/message-plaintext'
+import { makeSocket } from '../core'
+import { logger, scriptedCore } from '../test-core'
+import { makeMessagesRecvSocket } from './index'
+
+vi.mock('../core')
+afterEach(() => vi.useRealTimers())
+
+test('the phone is asked for a message once, unless it comes by itself or the phone says nothing', async () => {
+  vi.useFakeTimers()
+  const core = scriptedCore()
+  const encrypted: Uint8Array[] = []
+  Object.assign(core.signalRepository, {
+    validateSession: async () => ({ exists: true }),
+    async encryptMessage({ data }: { data: Uint8Array }) {
+      encrypted.push(data)
+      return { type: 'msg', ciphertext: data }
+    },
+  })
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  const key = { remoteJid: '200@s.whatsapp.net', id: 'A', fromMe: false, participantAlt: '2000@lid' }
+
+  const ask = async () => {
+    const answer = socket.requestPlaceholderResend(key)
+    await vi.advanceTimersByTimeAsync(2000)
+    return answer
+  }
+  const early = socket.requestPlaceholderResend(key)
+  await vi.advanceTimersByTimeAsync(1000)
+  socket.placeholderResendCache.del('A')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await early).toBe('RESOLVED')
+  expect(core.sent).toEqual([])
+
+  const requestId = await ask()
+  expect(core.sent).toMatchObject([{ tag: 'message', attrs: { id: requestId, category: 'peer' } }])
+  const { deviceSentMessage } = proto.Message.decode(unpadRandomMax16(encrypted[0]!))
+  expect(deviceSentMessage?.message?.protocolMessage?.peerDataOperationRequestMessage).toMatchObject({
+    placeholderMessageResendRequest: [{ messageKey: { remoteJid: key.remoteJid, id: 'A' } }],
+  })
+
+  expect(await ask()).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(await ask()).not.toBe(requestId)
+
+  const late = socket.requestPlaceholderResend({ ...key, id: 'B' })
+  await core.end()
+  expect(await late).toBeUndefined()
+  expect(core.sent).toHaveLength(2)
+})

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { BinaryNode } from '../../WABinary/types'
+import { makeSocket } from '../core'
+import { logger, type ScriptedCore, scriptedCore } from '../test-core'
+import { makeMessagesRecvSocket } from './index'
+import { sendMessagesAgain } from './resends'
+
+vi.mock('../core')
+vi.mock('./resends')
+
+let core: ScriptedCore
+let heard: Record<string, unknown>
+
+beforeEach(() => {
+  core = scriptedCore()
+  heard = {}
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  vi.mocked(sendMessagesAgain).mockReset()
+  makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  core.ev.process(events => void Object.assign(heard, events))
+})
+afterEach(() => core.end())
+
+const GUEST = '200:5@s.whatsapp.net'
+const PHONE = '100@s.whatsapp.net'
+const PHONE_LID = '1000@lid'
+
+async function receive(attrs: BinaryNode['attrs'], content?: BinaryNode[]): Promise<void> {
+  core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id: 'A', t: '1700000000', ...attrs }, content })
+  await vi.waitFor(() => expect(core.sent).toContainEqual(expect.objectContaining({ tag: 'ack' })))
+}
+
+test.each<[what: string, attrs: BinaryNode['attrs'], key: object | undefined, status?: number]>([
+  ['a message has arrived', { from: GUEST }, { remoteJid: GUEST, fromMe: true }, 3],
+  [
+    'the host has read a message',
+    { from: PHONE, recipient: GUEST, type: 'read-self' },
+    { remoteJid: GUEST, fromMe: false },
+    4,
+  ],
+  [
+    'the host has sent one',
+    { from: PHONE_LID, recipient: GUEST, type: 'sender' },
+    { remoteJid: GUEST, fromMe: true },
+    2,
+  ],
+  ['nothing to tell of', { from: GUEST, type: 'inactive' }, undefined],
+])('%s', async (_, attrs, key, status) => {
+  await receive(attrs)
+  const update = { key: { id: 'A', ...key }, update: { status, messageTimestamp: 1_700_000_000 } }
+  expect(heard).toMatchObject(key ? { 'messages.update': [update] } : {})
+  expect(Object.keys(heard)).toHaveLength(key ? 1 : 0)
+})
+
+test('a member of a group has read several messages', async () => {
+  const list = { tag: 'list', attrs: {}, content: ['B', 'C'].map(id => ({ tag: 'item', attrs: { id } })) }
+  await receive({ from: '1@g.us', participant: GUEST, type: 'read' }, [list])
+  const receipt = { userJid: '200@s.whatsapp.net', readTimestamp: 1_700_000_000 }
+  expect(heard).toEqual({
+    'message-receipt.update': ['A', 'B', 'C'].map(id => ({
+      key: { remoteJid: '1@g.us', id, fromMe: true, participant: GUEST },
+      receipt,
+    })),
+  })
+})
+
+test('own messages are sent again to a device that asks, within limits', async () => {
+  for (let time = 0; time < 7; time++) {
+    core.sent.length = 0
+    await receive({ from: GUEST, type: 'retry' })
+  }
+  expect(sendMessagesAgain).toHaveBeenCalledTimes(5)
+  const [, key, ids] = vi.mocked(sendMessagesAgain).mock.calls[0]!
+  expect([key, ids]).toMatchObject([{ remoteJid: GUEST, fromMe: true, participant: GUEST }, ['A']])
+
+  // A stranger speaks of what somebody else has written
+  core.sent.length = 0
+  await receive({ id: 'B', from: GUEST, recipient: '300@s.whatsapp.net', type: 'retry' })
+  expect(sendMessagesAgain).toHaveBeenCalledTimes(5)
+})
