@@ -1,5 +1,5 @@
 import { PNG } from 'pngjs'
-import type { RuntimeProcess } from './runtime-process'
+import type { Payload, RuntimeProcess } from './runtime-process'
 import type { Service } from './service'
 
 const EVENT = 'Anna and Levi are getting married'
@@ -23,10 +23,15 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   tell('Which of these numbers have an account?')
   await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
 
+  /** Without the invitation nobody would read it, and the wait below would have no end. */
+  const invite = async (name: string, payload: Payload) => {
+    const { ok, error } = await runtime.ask(name, payload)
+    if (!ok) throw new Error(`${name} failed: ${error}`)
+  }
   tell('Each guest is invited by text, then by picture.')
-  for (const { phone, name } of guests) await runtime.ask('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
+  for (const { phone, name } of guests) await invite('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
   await runtime.ask('setImage', { imageBase64: invitationCard().toString('base64'), mimeType: 'image/png' })
-  await Promise.all(guests.map(({ phone }) => runtime.ask('sendImage', { phone, text: EVENT, useCachedImage: true })))
+  await Promise.all(guests.map(({ phone }) => invite('sendImage', { phone, text: EVENT, useCachedImage: true })))
 
   for (const guest of guests) {
     // Two messages on two devices each.
