@@ -57,6 +57,10 @@ test('bounds what a frame makes it hold', async () => {
   const children = Buffer.from([248, 2, 25, 249, 255, 255, ...Array(65535).fill([248, 1, 25]).flat()])
   const manyItems = Buffer.concat([Buffer.from([248, 2, 25, 248, 20]), ...Array(20).fill(children)])
   await expect(decodeBinaryNode(deflated(manyItems))).rejects.toThrow('stanza has too many items')
+  let addresses = Buffer.from([45])
+  for (let doubled = 0; doubled < 21; doubled++) addresses = Buffer.concat([Buffer.from([250]), addresses, addresses])
+  const manyAddresses = Buffer.concat([Buffer.from([248, 2, 25]), addresses])
+  await expect(decodeBinaryNode(deflated(manyAddresses))).rejects.toThrow('stanza has too many items')
   await expect(decodeBinaryNode(deflated(Buffer.alloc(64 * 1024 * 1024 + 1)))).rejects.toThrow(RangeError)
 })
 

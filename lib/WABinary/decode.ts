@@ -18,7 +18,7 @@ interface Reader {
   /** Position of the next byte. */
   at: number
   tokens: Tokens
-  /** Items announced by all lists so far. */
+  /** Items announced by all lists so far, and addresses found inside addresses. */
   items: number
 }
 
@@ -83,9 +83,13 @@ const isListForm = (form: number) => form === TAGS.LIST_8 || form === TAGS.LIST_
 function readListSize(reader: Reader, form: number): number {
   if (!isListForm(form)) throw new Error(`invalid tag for list size: ${form}`)
   const size = form === TAGS.LIST_EMPTY ? 0 : form === TAGS.LIST_8 ? readByte(reader) : readUInt(reader, 2)
-  reader.items += size
-  if (reader.items > MAX_ITEMS) throw new Error('stanza has too many items')
+  countItems(reader, size)
   return size
+}
+
+function countItems(reader: Reader, count: number): void {
+  reader.items += count
+  if (reader.items > MAX_ITEMS) throw new Error('stanza has too many items')
 }
 
 /** A plain text, or a JID, whose parts are texts again. */
@@ -96,6 +100,7 @@ function readText(reader: Reader, form = readByte(reader), level = 0): string {
 
 function readJid(reader: Reader, form: number, level: number): string {
   if (level === MAX_LEVELS) throw new Error('address nested too deeply')
+  if (level > 0) countItems(reader, 1)
 
   if (form === TAGS.JID_PAIR) {
     const user = readPart(reader, level)
@@ -169,7 +174,8 @@ function readPacked(reader: Reader, pairs: typeof HEX_PAIRS): string {
     const pair = pairs[byte] ?? invalidNibble(byte)
     text += isOdd && left === 1 ? pair.charAt(0) : pair
   }
-  return text
+  // Every piece of a joined text stays in memory with it, 4 kB for the longest. A copy is in one piece.
+  return text.length > 24 ? Buffer.from(text, 'latin1').toString('latin1') : text
 }
 
 function invalidNibble(byte: number): never {
