@@ -59,6 +59,16 @@ test.each<[string, number[]]>([
   expect((await decodeBinaryNode(Uint8Array.from(frame))).attrs.id).toBe(text)
 })
 
+test.each<[string, string, number[]]>([
+  ['123_1@s.whatsapp.net', '123@s.whatsapp.net', [250, 255, 0x82, 0x12, 0x3f, 3]],
+  ['123_1:2@s.whatsapp.net', '123:2@lid', [247, 1, 2, 255, 0x82, 0x12, 0x3f]],
+  ['123:4@g.us', '123:4@s.whatsapp.net', [247, 0, 4, 255, 0x82, 0x12, 0x3f]],
+])('writes "%s", an address of the service, in the form that reads as "%s"', async (text, readAs, bytes) => {
+  const frame = [0, 248, 3, 25, 8, ...bytes]
+  expect([...encodeBinaryNode(iq({ attrs: { id: text } }))]).toEqual(frame)
+  expect((await decodeBinaryNode(Uint8Array.from(frame))).attrs.id).toBe(readAs)
+})
+
 test('writes and reads a mebibyte', async () => {
   const frame = encodeBinaryNode(iq({ content: Buffer.alloc(2 ** 20) }))
   expect([...frame.subarray(0, 9)]).toEqual([0, 248, 2, 25, 254, 0, 16, 0, 0])
