@@ -25,8 +25,8 @@ export async function sendMessageAck(
   errorCode?: number,
 ): Promise<void> {
   const ack = buildAckStanza(node, errorCode, inner.authState.creds.me?.id)
-  config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
   await inner.sendNode(ack)
+  config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
 }
 
 /** Sends the answer if that is possible. Without it the service delivers the stanza again. */
