@@ -140,6 +140,18 @@ test('a forged pre-key message destroys nothing, a new identity begins a new ses
   expect(await read(stranger, HOST, await write(host, GUEST, 'a new phone?'))).toBe('a new phone?')
 })
 
+test('an identity that cannot be noted costs no message', async () => {
+  const [host, guest] = [makeTestDevice(), makeTestDevice()]
+  await guest.repository.injectE2ESession({ jid: HOST, session: await host.publishKeys() })
+  const { set } = host.store
+  vi.spyOn(host.store, 'set').mockImplementation(async data => {
+    if (data['identity-key']) throw new Error('no space left on device')
+    await set(data)
+  })
+  expect(await read(host, GUEST, await write(guest, HOST, 'hello'))).toBe('hello')
+  vi.restoreAllMocks()
+})
+
 test('a store that fails to read costs no session', async () => {
   const { host, guest } = await startChat()
   const session = await guest.publishKeys()

@@ -29,19 +29,25 @@ export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): 
 }
 
 /**
- * The same for a message that may begin a session. No peer is refused for its identity; a new one is stored together
- * with the session in which the peer has proved it, never before.
+ * The same for a message that may begin a session. No peer is refused for its identity; a new one is noted after the
+ * session in which the peer has proved it, never before.
  */
 export function withIdentities(storage: SignalStorage, keys: TransactionalKeyStore, logger: Logger): SignalStorage {
+  async function noteIdentity(id: string, identityKey: Uint8Array): Promise<void> {
+    const known = await readRow(keys, 'identity-key', id)
+    if (known && Buffer.compare(known, identityKey) === 0) return
+    logger.info({ id }, 'identity key changed or new contact, session will be re-established')
+    await keys.set({ 'identity-key': { [id]: identityKey } })
+  }
   return {
     ...storage,
     async storeSession(id, record) {
-      const identityKey = record.open?.identityKey
-      const known = await readRow(keys, 'identity-key', id)
-      if (!identityKey || (known && Buffer.compare(known, identityKey) === 0)) return storage.storeSession(id, record)
-
-      logger.info({ id }, 'identity key changed or new contact, session will be re-established')
-      await keys.set({ session: { [id]: serializeRecord(record) }, 'identity-key': { [id]: identityKey } })
+      await storage.storeSession(id, record)
+      // As with a used pre-key, the message must not be lost for this
+      if (!record.open) return
+      await noteIdentity(id, record.open.identityKey).catch(err =>
+        logger.warn({ err, id }, 'failed to note an identity'),
+      )
     },
   }
 }
