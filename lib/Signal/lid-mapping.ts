@@ -35,8 +35,12 @@ export function makeLIDMappingStore(
   logger: Logger,
   pnToLIDFunc?: PnToLIDFunc,
 ): LocalLIDMapping {
-  const lidUsers = makeIndex(keys, pnUser => pnUser)
-  const pnUsers = makeIndex(keys, lidUser => `${lidUser}_reverse`)
+  // Every message comes by here: a text is built only when somebody reads it
+  const trace: Trace = text => {
+    if (logger.level === 'trace') logger.trace(text())
+  }
+  const lidUsers = makeIndex(keys, trace, pnUser => pnUser)
+  const pnUsers = makeIndex(keys, trace, lidUser => `${lidUser}_reverse`)
   const { mutex: writeInTurn } = makeMutex()
 
   async function storeLIDPNMappings(pairs: LIDMapping[]): Promise<void> {
@@ -51,10 +55,15 @@ export function makeLIDMappingStore(
   async function storeChanged(users: UserPair[]): Promise<void> {
     const known = await lidUsers.find(users.map(({ pnUser }) => pnUser))
     const latest = new Map(users.map(({ pnUser, lidUser }) => [pnUser, lidUser]))
-    const changed = [...latest].filter(([pnUser, lidUser]) => known.get(pnUser) !== lidUser)
+    const changed = [...latest].filter(([pnUser, lidUser]) => {
+      if (known.get(pnUser) !== lidUser) return true
+      logger.debug({ pnUser, lidUser }, 'LID mapping already exists, skipping')
+      return false
+    })
     if (!changed.length) return
 
-    logger.trace(`Storing ${changed.length} pn mappings`)
+    const pairMap = Object.fromEntries(changed)
+    logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
     const rows = changed.flatMap(([pnUser, lidUser]) => [
       [lidUsers.rowId(pnUser), lidUser],
       [pnUsers.rowId(lidUser), pnUser],
@@ -71,12 +80,17 @@ export function makeLIDMappingStore(
     const users = asked.map(userOf)
     const found = await lidUsers.find(users)
     const unknown = new Set(users.filter(user => !found.has(user)))
+    for (const user of unknown) trace(() => `No LID mapping found for PN user ${user}; batch getting from USync`)
     if (unknown.size) {
       for (const { pnUser, lidUser } of await askService([...unknown])) found.set(pnUser, lidUser)
     }
     return asked.flatMap(pn => {
-      const lid = toLID(pn, found.get(userOf(pn)))
-      return lid ? [{ lid, pn }] : []
+      const { user = '', device = 0 } = jidDecode(pn) ?? {}
+      const lid = toLID(pn, found.get(user))
+      if (!lid) return []
+      const source = unknown.has(user) ? 'USYNC success for ' : ''
+      trace(() => `getLIDForPN: ${source}${pn} → ${lid} (user mapping with device ${device})`)
+      return [{ lid, pn }]
     })
   }
 
@@ -95,12 +109,22 @@ export function makeLIDMappingStore(
     const found = await pnUsers.find(asked.map(userOf))
     return asked.flatMap(lid => {
       const pnUser = found.get(userOf(lid))
-      return pnUser ? [{ lid, pn: toPN(lid, pnUser) }] : []
+      if (!pnUser) {
+        trace(() => `No reverse mapping found for LID user: ${userOf(lid)}`)
+        return []
+      }
+      const pn = toPN(lid, pnUser)
+      trace(() => `Found reverse mapping: ${lid} → ${pn}`)
+      return [{ lid, pn }]
     })
   }
 
-  const getLIDsForPNs = shared(keys, findLIDs)
-  const getPNsForLIDs = shared(keys, findPNs)
+  const getLIDsForPNs = shared(keys, findLIDs, ({ length }) =>
+    trace(() => `Coalescing getLIDsForPNs request for ${length} PNs`),
+  )
+  const getPNsForLIDs = shared(keys, findPNs, ({ length }) =>
+    trace(() => `Coalescing getPNsForLIDs request for ${length} LIDs`),
+  )
 
   return {
     storeLIDPNMappings,
@@ -119,8 +143,10 @@ export function makeLIDMappingStore(
   }
 }
 
+type Trace = (text: () => string) => void
+
 /** One direction of the mapping. What it reads says nothing about the other: that may have changed since. */
-function makeIndex(keys: SignalKeyStore, rowId: (user: string) => string) {
+function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => string) {
   const cache = new LRUCache<string, string>({ max: 20_000, ttl: 3 * TimeMs.Day, updateAgeOnGet: true })
 
   async function find(users: string[]): Promise<Map<string, string>> {
@@ -133,6 +159,7 @@ function makeIndex(keys: SignalKeyStore, rowId: (user: string) => string) {
     }
     if (!missing.size) return found
 
+    trace(() => `Batch fetching ${missing.size} LID mappings from database`)
     const rows = new Map(Object.entries(await keys.get('lid-mapping', [...missing].map(rowId))))
     for (const user of missing) {
       // A mapping that was stored meanwhile is newer than the row.
@@ -148,7 +175,11 @@ function makeIndex(keys: SignalKeyStore, rowId: (user: string) => string) {
 }
 
 /** Equal look-ups at the same time are one, which belongs to none of the callers' transactions. */
-function shared(keys: TransactionalKeyStore, find: (jids: string[]) => Promise<LIDMapping[]>) {
+function shared(
+  keys: TransactionalKeyStore,
+  find: (jids: string[]) => Promise<LIDMapping[]>,
+  onJoined: (jids: string[]) => void,
+) {
   const pending = new Map<string, Promise<LIDMapping[] | null>>()
 
   return async (jids: string[]): Promise<LIDMapping[] | null> => {
@@ -156,7 +187,9 @@ function shared(keys: TransactionalKeyStore, find: (jids: string[]) => Promise<L
     const distinct = [...new Set(jids)]
     const key = [...distinct].sort().join()
     let lookUp = pending.get(key)
-    if (!lookUp) {
+    if (lookUp) {
+      onJoined(jids)
+    } else {
       lookUp = keys
         .outsideTransaction(() => find(distinct))
         .then(found => (found.length ? found : null))

@@ -14,6 +14,7 @@ export async function migrateSession(
   const [from, to] = [jidDecode(fromJid), jidDecode(toJid)]
   if (!from || !to || !(isLidUser(toJid) || isHostedLidUser(toJid))) return { migrated: 0, skipped: 0, total: 0 }
   if (!isPnUser(fromJid) && !isHostedPnUser(fromJid)) return { migrated: 0, skipped: 0, total: 1 }
+  logger.debug({ fromJid }, 'bulk device migration - loading all user devices')
   const listed = await readRow(keys, 'device-list', from.user)
   if (!listed) return { migrated: 0, skipped: 0, total: 0 }
 
@@ -24,9 +25,13 @@ export async function migrateSession(
     addresses.map(([pn]) => pn),
   )
   const toMove = addresses.filter(([pn]) => rows[pn])
+  logger.debug(
+    { fromJid, totalDevices: devices.size, devicesWithSessions: toMove.length, devices: toMove },
+    'bulk device migration complete - all user devices processed',
+  )
   let migrated = 0
   for (const [pn, lid] of toMove) if (await moveSession(keys, pn, lid)) migrated++
-  if (migrated) logger.debug({ fromJid, migrated }, 'moved sessions to the LID')
+  if (migrated) logger.debug({ migratedSessions: migrated }, 'bulk session migration complete')
   return { migrated, skipped: toMove.length - migrated, total: toMove.length }
 }
 

@@ -107,9 +107,18 @@ function endpointUrl({ waWebSocketUrl, mobile, auth }: SocketConfig): URL {
 
 function warnOfOptions({ logger, printQRInTerminal, shouldSyncHistoryMessage }: SocketConfig): void {
   if (printQRInTerminal) {
-    logger.warn('printQRInTerminal does nothing: show the "qr" text of "connection.update" yourself')
+    logger.warn(
+      {},
+      '⚠️ The printQRInTerminal option has been deprecated. You will no longer receive QR codes in the terminal ' +
+        'automatically. Please listen to the connection.update event yourself and handle the QR your way. You can ' +
+        'remove this message by removing this opttion. This message will be removed in a future version.',
+    )
   }
-  if (!PROCESSABLE_HISTORY_TYPES.some(syncType => shouldSyncHistoryMessage({ syncType }))) {
-    logger.warn('shouldSyncHistoryMessage refuses every type: without the first LID mappings sessions will fail')
+  const isWanted = PROCESSABLE_HISTORY_TYPES.map(syncType => shouldSyncHistoryMessage({ syncType }))
+  if (!isWanted.some(Boolean)) {
+    logger.warn(
+      '⚠️ DANGER: DISABLING ALL SYNC BY shouldSyncHistoryMsg PREVENTS ZODADEZ FROM ACCESSING INITIAL LID MAPPINGS, ' +
+        'LEADING TO INSTABILIY AND SESSION ERRORS',
+    )
   }
 }
