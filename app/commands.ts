@@ -22,11 +22,13 @@ export const registerCommands = (
     async (...values: unknown[]) => {
       const payload = (values[0] ?? undefined) as Payload | undefined
       const requestId = payload?.requestId === undefined ? {} : { requestId: payload.requestId }
+      let outcome: object
       try {
-        channel.send(reply, { ...(await work(payload)), ...requestId })
+        outcome = await work(payload)
       } catch (error) {
-        channel.send(reply, { ok: false, error: failureText(error), ...requestId })
+        outcome = { ok: false, error: failureText(error) }
       }
+      channel.send(reply, { ...outcome, ...requestId })
     }
 
   channel.on('start', async (...values) => {

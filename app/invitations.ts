@@ -1,3 +1,4 @@
+import { Semaphore } from 'async-mutex'
 import type { Engine } from './engine'
 import type { Log } from './log'
 import type { SentMessages } from './sent-messages'
@@ -6,6 +7,10 @@ import type { Session, Socket } from './session'
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
 /** How long a sent invitation waits for the service's word on it. */
 const ACK_WAIT_MS = 10_000
+/** So many invitations go out ahead of the service's word: on a dead link only these are lost, and not the whole batch. */
+const UNANSWERED_AT_ONCE = 20
+/** A dead link is found out by then. One message that is never answered must not hold up the others for longer. */
+const LINK_CHECKED_MS = 70_000
 
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
@@ -24,6 +29,7 @@ export const makeInvitations = ({
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: { bytes: Buffer; mimetype: string } | undefined
+  const unanswered = new Semaphore(UNANSWERED_AT_ONCE)
 
   const ensureConnected = (): Socket => {
     const socket = session.connected
@@ -33,13 +39,15 @@ export const makeInvitations = ({
 
   const send = async (socket: Socket, phone: unknown, content: Content) => {
     const engine = await loadEngine()
+    const jid = phoneToJid(phone, engine)
+    const [, release] = await unanswered.acquire()
     const messageId = engine.generateMessageIDV2(socket.user?.id)
     // The answer can come before the send has returned, so the waiting begins first.
     const answer = socket.waitForMessage(messageId, 0).catch(() => undefined)
-    const jid = phoneToJid(phone, engine)
     const sending = socket.sendMessage(jid, content, { messageId })
     const sent = sending.then(message => message?.message ?? undefined).catch(() => undefined)
     sentMessages.add(messageId, sent, [jid, socket.user?.id, socket.user?.lid])
+    sending.then(() => Promise.race([answer, engine.delay(LINK_CHECKED_MS)])).then(release, release)
     await sending
     const refusal = (await Promise.race([answer, engine.delay(ACK_WAIT_MS)]))?.attrs.error
     // Without an answer the invitation may have arrived, and a second one would be worse than none.

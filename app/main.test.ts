@@ -403,6 +403,28 @@ describe('invitations', () => {
     expect(last('send-result')).toEqual(expected)
   })
 
+  it('goes no further ahead of the answers than a dead link may cost, and waits for none for ever', async () => {
+    const { say, sent, socket } = await connected()
+    const closed = () => Promise.reject(new Error('Connection Closed'))
+    let cut = () => {}
+    const answer = new Promise<void>(resolve => {
+      cut = resolve
+    }).then(closed)
+    socket.answers.waitForMessage = () => answer
+    socket.answers.sendMessage = () => (socket.ended ? closed() : { key: { id: 'ID' } })
+    const results = (ok: boolean) => sent.filter(({ name, payload }) => name === 'send-result' && payload.ok === ok)
+
+    for (let guest = 0; guest < 100; guest++) say('sendText', { phone: guest, text: 'hi' })
+    await pass(60_000)
+    expect(results(true)).toHaveLength(20)
+    await pass(20_000)
+    expect(results(true)).toHaveLength(40)
+    socket.close(408)
+    cut()
+    await settle()
+    expect(results(false)).toHaveLength(60)
+  })
+
   it('checks numbers by their whole user part, and reports silence as a failure', async () => {
     const { ask, socket } = await connected()
     socket.answers.onWhatsApp = () => [{ jid: '97250:3@s.whatsapp.net', exists: true }]
