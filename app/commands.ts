@@ -34,10 +34,10 @@ export const registerCommands = (
   channel.on('start', async (...values) => {
     const payload = startPayload(values)
     log('info', `channel start received with data=${JSON.stringify(payload)}`)
-    channel.send('start-result', { ...(await session.start(payload ?? {})) })
+    channel.send('start-result', { ...(await session.startSession(payload ?? {})) })
   })
   channel.on('stop', async payload => {
-    channel.send('stop-result', await session.stop(Boolean((payload as Payload | undefined)?.logout)))
+    channel.send('stop-result', await session.stopSession(Boolean((payload as Payload | undefined)?.logout)))
   })
   channel.on('sendText', answering('send-result', invitations.sendText))
   channel.on('sendImage', answering('send-result', invitations.sendImage))
@@ -45,7 +45,7 @@ export const registerCommands = (
   channel.on('clearImage', invitations.clearImage)
   channel.on('checkOnWA', answering('check-result', invitations.checkOnWA))
   channel.on('status', () => {
-    channel.send('status-result', { status: session.status, phoneNumber: session.phoneNumber ?? null })
+    channel.send('status-result', { status: session.currentStatus, phoneNumber: session.connectedNumber ?? null })
   })
   channel.on('getRecentLogs', () => channel.send('recent-logs', { logs: entries() }))
 }

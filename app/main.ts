@@ -40,7 +40,9 @@ export const startRuntime = (
         log('info', 'no saved creds — waiting for explicit pair request')
       } else if (saved.registered || saved.me) {
         log('info', `saved creds found (registered=${saved.registered}, me=${saved.me}) — auto-connecting...`)
-        session.start({ skipWipe: true }).catch(error => log('error', `auto-connect failed: ${failureText(error)}`))
+        session
+          .startSession({ skipWipe: true })
+          .catch(error => log('error', `auto-connect failed: ${failureText(error)}`))
       } else {
         log('info', 'creds present but empty — waiting for explicit pair')
       }

@@ -35,7 +35,7 @@ export interface SessionTools {
 /** One socket that the runtime holds. Once it is let go of, nothing that it still reports counts. */
 interface Held {
   socket: Socket
-  pairsByCode: boolean
+  usePairingCode: boolean
   codeTimer?: NodeJS.Timeout
   /** The newest QR text, gone once the socket has closed. */
   qr?: string
@@ -43,8 +43,8 @@ interface Held {
 
 /** Drives the runtime's one session: start, pairing, reconnects and stop. */
 export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: SessionTools) => {
-  let status: Status = 'disconnected'
-  let phoneNumber: string | undefined
+  let currentStatus: Status = 'disconnected'
+  let connectedNumber: string | undefined
   let held: Held | undefined
   let pendingStart: NodeJS.Timeout | undefined
   /** Counts starts and stops; whoever waited compares, and the latest governs. */
@@ -86,20 +86,20 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
 
   const scheduleStart = (delay: number, failureLabel: string) => {
     pendingStart = setTimeout(() => {
-      start({ skipWipe: true }).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
+      startSession({ skipWipe: true }).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
     }, delay)
   }
 
-  const start = async (options: StartOptions = {}): Promise<StartResult> => {
+  const startSession = async (options: StartOptions = {}): Promise<StartResult> => {
     log('info', `starting Zodadez session, opts=${JSON.stringify(options)}`)
-    if (held && status === 'connected') return { status, phoneNumber }
+    if (held && currentStatus === 'connected') return { status: currentStatus, phoneNumber: connectedNumber }
 
     const own = ++turn
     const superseded = () => own !== turn
     const old = letGo()
     if (old) onceFolderIsFree(() => endQuietly(old, 'restart'))
     clearTimeout(pendingStart)
-    status = 'connecting'
+    currentStatus = 'connecting'
     update('connecting')
 
     try {
@@ -111,10 +111,10 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
         return gate.guard(await engine.useMultiFileAuthState(folder.path))
       })
       const { version } = await engine.fetchLatestZodadezVersion()
-      if (!auth || superseded()) return { status }
+      if (!auth || superseded()) return { status: currentStatus }
 
       const { creds } = auth.state
-      const pairsByCode = digits !== '' && !creds.registered && !creds.account
+      const usePairingCode = digits !== '' && !creds.registered && !creds.account
       const socket = engine.makeWASocket({
         auth: auth.state,
         version,
@@ -126,18 +126,18 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
         mobile: false,
         getMessage: sentMessages.getMessage,
       })
-      const session: Held = { socket, pairsByCode }
+      const session: Held = { socket, usePairingCode }
       held = session
-      if (pairsByCode) {
+      if (usePairingCode) {
         log('info', `pairing code mode for phone: ${digits}`)
         session.codeTimer = setTimeout(() => requestPairingCode(session, digits), PAIRING_CODE_DELAY_MS)
       }
       socket.ev.on('creds.update', auth.saveCreds)
       socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
-      return { status }
+      return { status: currentStatus }
     } catch (error) {
       log('error', `startSession failed: ${failureText(error)}`, stackOf(error))
-      return superseded() ? { status } : { status: 'failed', error: failureText(error) }
+      return superseded() ? { status: currentStatus } : { status: 'failed', error: failureText(error) }
     }
   }
 
@@ -168,7 +168,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
       const pairingCode = await session.socket.requestPairingCode(digits)
       log('info', 'pairing code received')
       if (held !== session) return
-      status = 'pairing-code'
+      currentStatus = 'pairing-code'
       update('pairing-code', { pairingCode, phoneNumber: digits })
     } catch (error) {
       log('error', `requestPairingCode failed: ${failureText(error)}`)
@@ -182,7 +182,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     { qr, connection, lastDisconnect }: { qr?: string; connection?: string; lastDisconnect?: { error?: Error } },
   ) => {
     if (held !== session) return
-    if (qr && !session.pairsByCode) await showQR(engine, session, qr)
+    if (qr && !session.usePairingCode) await showQR(engine, session, qr)
     if (held !== session) return
     if (connection === 'open') onOpen(session)
     if (connection === 'close') await onClose(engine, session, lastDisconnect?.error)
@@ -193,7 +193,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     try {
       const qrDataUrl = await engine.renderQR(qr)
       if (held !== session || session.qr !== qr) return
-      status = 'qr'
+      currentStatus = 'qr'
       update('qr', { qrDataUrl })
     } catch (error) {
       log('error', `QR encode failed: ${failureText(error)}`)
@@ -201,10 +201,10 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
   }
 
   const onOpen = (session: Held) => {
-    status = 'connected'
-    phoneNumber = (session.socket.user?.id ?? '').split(':')[0]?.split('@')[0] ?? ''
-    update('connected', { phoneNumber })
-    channel.send('ready', { phoneNumber })
+    currentStatus = 'connected'
+    connectedNumber = (session.socket.user?.id ?? '').split(':')[0]?.split('@')[0] ?? ''
+    update('connected', { phoneNumber: connectedNumber })
+    channel.send('ready', { phoneNumber: connectedNumber })
   }
 
   const onClose = async (engine: Engine, session: Held, error: Error | undefined) => {
@@ -220,13 +220,13 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
       return
     }
     if (code === engine.DisconnectReason.loggedOut) {
-      status = 'logged-out'
+      currentStatus = 'logged-out'
       update('logged-out', reason)
       // The service can say so for a moment while a pairing completes; only an asked-for logout deletes a pairing.
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
-    status = 'disconnected'
+    currentStatus = 'disconnected'
     update('disconnected', reason)
     if (!(await canResumeLater()) || held !== session) return
     log('info', `transient disconnect (code=${code}), auto-reconnecting in 4s...`)
@@ -243,11 +243,11 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
   /** A folder that can't be read just now is no reason to give up: the next start will tell. */
   const canResumeLater = () => canResume().catch(() => true)
 
-  const stop = async (logout: boolean): Promise<{ ok: true }> => {
+  const stopSession = async (logout: boolean): Promise<{ ok: true }> => {
     turn++
     clearTimeout(pendingStart)
     const socket = letGo()
-    status = 'disconnected'
+    currentStatus = 'disconnected'
     const ended = socket && (logout ? logOut(socket) : endQuietly(socket, 'manual stop'))
     await onceFolderIsFree(async () => {
       await ended
@@ -271,17 +271,17 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
   }
 
   return {
-    start,
-    stop,
-    get status() {
-      return status
+    startSession,
+    stopSession,
+    get currentStatus() {
+      return currentStatus
     },
-    get phoneNumber() {
-      return phoneNumber
+    get connectedNumber() {
+      return connectedNumber
     },
     /** The socket, while its session is open. */
     get connected(): Socket | undefined {
-      return status === 'connected' ? held?.socket : undefined
+      return currentStatus === 'connected' ? held?.socket : undefined
     },
   }
 }

@@ -14,7 +14,7 @@ import { createCallLink } from './call-link'
 import { cleanDirtyBits, onDirty } from './dirty-bits'
 import { awaitInitialSync, newInitialSync, resumeBlockedCollections, stopInitialSync } from './initial-sync'
 import { fetchDisappearingDuration, fetchStatus, getBotListV2, getBusinessProfile } from './lookups'
-import { onPresence, presenceSubscribe, sendPresenceUpdate } from './presence'
+import { handlePresenceUpdate, presenceSubscribe, sendPresenceUpdate } from './presence'
 import {
   fetchPrivacySettings,
   updateCallPrivacy,
@@ -103,8 +103,8 @@ export function makeChatsSocket(config: SocketConfig) {
 /** What the service and the innermost layer say, and who hears it. */
 function listen(chats: ChatsState): void {
   const { core, config } = chats
-  core.ws.on('CB:presence', (node: BinaryNode) => onPresence(chats, node))
-  core.ws.on('CB:chatstate', (node: BinaryNode) => onPresence(chats, node))
+  core.ws.on('CB:presence', (node: BinaryNode) => handlePresenceUpdate(chats, node))
+  core.ws.on('CB:chatstate', (node: BinaryNode) => handlePresenceUpdate(chats, node))
   core.ws.on('CB:ib,,dirty', (node: BinaryNode) => onDirty(chats, node))
 
   core.ev.on('connection.update', update => onConnectionUpdate(chats, update))

@@ -11,32 +11,37 @@ import type { ChatsState } from './state'
  * collections are there too, events are held back, so that the app hears of chats with their names and settings.
  */
 export interface InitialSync {
-  state: SyncState
+  syncState: SyncState
   /** Ends the wait for a phone that says nothing. */
-  waitTimer: NodeJS.Timeout | undefined
+  awaitingSyncTimeout: NodeJS.Timeout | undefined
   /** Runs from one chunk of recent history to the next. */
-  pausedTimer: NodeJS.Timeout | undefined
+  historySyncPausedTimeout: NodeJS.Timeout | undefined
   /** Which parts of the history the app has been told of, as complete or paused. */
-  readonly reported: { initialBootstrap: boolean; recent: boolean }
+  historySyncStatus: { initialBootstrapComplete: boolean; recentSyncComplete: boolean }
 }
 
 const WAIT_FOR_HISTORY_MS = 20_000
 const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType
 
+const nothingReported = () => ({ initialBootstrapComplete: false, recentSyncComplete: false })
+
 export const newInitialSync = (): InitialSync => ({
-  state: SyncState.Connecting,
-  waitTimer: undefined,
-  pausedTimer: undefined,
-  reported: { initialBootstrap: false, recent: false },
+  syncState: SyncState.Connecting,
+  awaitingSyncTimeout: undefined,
+  historySyncPausedTimeout: undefined,
+  historySyncStatus: nothingReported(),
 })
 
 /** All that came while we were away has been delivered: wait for the history, unless there is none to wait for. */
 export function awaitInitialSync(chats: ChatsState): void {
   const { core, config, initialSync } = chats
   const { logger } = config
-  if (initialSync.state !== SyncState.Connecting) return
+  if (initialSync.syncState !== SyncState.Connecting) return
 
-  initialSync.state = SyncState.AwaitingInitialSync
+  initialSync.syncState = SyncState.AwaitingInitialSync
+  // What the backlog held is told again when it comes in its turn
+  initialSync.historySyncStatus = nothingReported()
+  clearTimeout(initialSync.historySyncPausedTimeout)
   logger.info('Connection is now AwaitingInitialSync, buffering events')
   core.ev.buffer()
 
@@ -48,7 +53,7 @@ export function awaitInitialSync(chats: ChatsState): void {
     goOnlineNextTurn(chats)
   } else {
     logger.info('First connection, awaiting history sync notification with a 20s timeout.')
-    initialSync.waitTimer = setTimeout(() => {
+    initialSync.awaitingSyncTimeout = setTimeout(() => {
       logger.warn('Timeout in AwaitingInitialSync, forcing state to Online and flushing buffer')
       goOnline(chats)
       countSync(chats)
@@ -59,10 +64,10 @@ export function awaitInitialSync(chats: ChatsState): void {
 /** The phone has announced history. It ends the wait, wanted or not. */
 export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
   const { config, initialSync } = chats
-  if (initialSync.state !== SyncState.AwaitingInitialSync) return
-  clearTimeout(initialSync.waitTimer)
+  if (initialSync.syncState !== SyncState.AwaitingInitialSync) return
+  clearTimeout(initialSync.awaitingSyncTimeout)
   if (isWanted) {
-    initialSync.state = SyncState.Syncing
+    initialSync.syncState = SyncState.Syncing
     config.logger.info('Transitioned to Syncing state')
   } else {
     config.logger.info('History sync skipped, transitioning to Online state and flushing buffer')
@@ -71,9 +76,9 @@ export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
 }
 
 /** Fetches all collections while the socket is syncing. When that fails, the next piece of history tries again. */
-export async function syncAppState(chats: ChatsState): Promise<void> {
+export async function doAppStateSync(chats: ChatsState): Promise<void> {
   const { config, initialSync, blockedCollections } = chats
-  if (initialSync.state !== SyncState.Syncing) return
+  if (initialSync.syncState !== SyncState.Syncing) return
   blockedCollections.clear()
   config.logger.info('Doing app state sync')
   await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
@@ -89,7 +94,7 @@ export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }:
   const collections = [...blockedCollections]
   blockedCollections.clear()
   // While syncing, all of them are fetched anyway
-  if (initialSync.state === SyncState.Syncing) return
+  if (initialSync.syncState === SyncState.Syncing) return
   config.logger.info({ collections }, 'app state sync key arrived, re-syncing blocked collections')
   chats.resyncAppState(collections, false).catch(error => core.onUnexpectedError(error, 'blocked collections resync'))
 }
@@ -97,38 +102,38 @@ export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }:
 /** Tells the app, once for each part, that the history is complete, or that no more of it seems to come. */
 export function reportHistory(chats: ChatsState, { syncType, progress }: proto.Message.HistorySyncNotification): void {
   const { core, initialSync } = chats
-  const { reported } = initialSync
-  if (syncType === INITIAL_BOOTSTRAP && !reported.initialBootstrap) {
-    reported.initialBootstrap = true
+  const { historySyncStatus } = initialSync
+  if (syncType === INITIAL_BOOTSTRAP && !historySyncStatus.initialBootstrapComplete) {
+    historySyncStatus.initialBootstrapComplete = true
     emit(chats.core, 'messaging-history.status', { syncType: INITIAL_BOOTSTRAP, status: 'complete', explicit: true })
   }
-  if (syncType !== RECENT || reported.recent) return
+  if (syncType !== RECENT || historySyncStatus.recentSyncComplete) return
 
-  clearTimeout(initialSync.pausedTimer)
+  clearTimeout(initialSync.historySyncPausedTimeout)
   const report = (status: 'complete' | 'paused') => {
-    reported.recent = true
+    historySyncStatus.recentSyncComplete = true
     emit(chats.core, 'messaging-history.status', { syncType: RECENT, status, explicit: status === 'complete' })
   }
   if (progress === 100) report('complete')
   else if (!core.ended.aborted) {
-    initialSync.pausedTimer = setTimeout(() => report('paused'), HISTORY_SYNC_PAUSED_TIMEOUT_MS)
+    initialSync.historySyncPausedTimeout = setTimeout(() => report('paused'), HISTORY_SYNC_PAUSED_TIMEOUT_MS)
   }
 }
 
 export function stopInitialSync({ initialSync }: ChatsState): void {
-  clearTimeout(initialSync.waitTimer)
-  clearTimeout(initialSync.pausedTimer)
-  initialSync.state = SyncState.Connecting
+  clearTimeout(initialSync.awaitingSyncTimeout)
+  clearTimeout(initialSync.historySyncPausedTimeout)
+  initialSync.syncState = SyncState.Connecting
 }
 
 function goOnline(chats: ChatsState): void {
-  chats.initialSync.state = SyncState.Online
+  chats.initialSync.syncState = SyncState.Online
   release(chats)
 }
 
 /** Whoever else hears that the backlog is delivered may still add to what is held. */
 function goOnlineNextTurn(chats: ChatsState): void {
-  chats.initialSync.state = SyncState.Online
+  chats.initialSync.syncState = SyncState.Online
   setTimeout(release, 0, chats)
 }
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
 import { logger, scriptedCore } from '../test-core'
-import { onPresence, sendPresenceUpdate } from './presence'
+import { handlePresenceUpdate, sendPresenceUpdate } from './presence'
 import type { ChatsState } from './state'
 
 function setUp(me?: { id: string; name?: string }) {
@@ -33,14 +33,14 @@ test.each([
   [chatState('paused'), { lastKnownPresence: 'available' }],
 ])('hears of %j', (node, state) => {
   const { heard, chats } = setUp()
-  onPresence(chats, node)
+  handlePresenceUpdate(chats, node)
   expect(heard).toHaveBeenCalledExactlyOnceWith({ id: node.attrs.from, presences: { '2@lid': state } })
 })
 
 test('passes over whom the app ignores and what makes no sense', () => {
   const { heard, chats } = setUp()
-  onPresence(chats, presence({ from: 'ignored' }))
-  onPresence(chats, { tag: 'chatstate', attrs: { from: '2@lid' } })
+  handlePresenceUpdate(chats, presence({ from: 'ignored' }))
+  handlePresenceUpdate(chats, { tag: 'chatstate', attrs: { from: '2@lid' } })
   expect(heard).not.toHaveBeenCalled()
 })
 

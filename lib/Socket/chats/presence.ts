@@ -49,7 +49,7 @@ export async function presenceSubscribe(core: CoreSocket, toJid: string): Promis
 }
 
 /** Somebody comes or goes, writes or records. */
-export function onPresence(chats: PresenceState, node: BinaryNode): void {
+export function handlePresenceUpdate(chats: PresenceState, node: BinaryNode): void {
   const { logger, shouldIgnoreJid } = chats.config
   const { tag, attrs, content } = node
   const { from = '', participant = from } = attrs

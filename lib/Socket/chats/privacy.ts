@@ -23,15 +23,18 @@ export async function fetchPrivacySettings(
   return chats.privacySettings
 }
 
+async function privacyQuery(core: Querying, name: string, value: string): Promise<void> {
+  await queryAnswered(core, {
+    tag: 'iq',
+    attrs: { xmlns: 'privacy', to: USER_SERVER_JID, type: 'set' },
+    content: [{ tag: 'privacy', attrs: {}, content: [{ tag: 'category', attrs: { name, value } }] }],
+  })
+}
+
 const setterOf =
   <Value extends string>(name: string) =>
-  async (core: Querying, value: Value): Promise<void> => {
-    await queryAnswered(core, {
-      tag: 'iq',
-      attrs: { xmlns: 'privacy', to: USER_SERVER_JID, type: 'set' },
-      content: [{ tag: 'privacy', attrs: {}, content: [{ tag: 'category', attrs: { name, value } }] }],
-    })
-  }
+  (core: Querying, value: Value): Promise<void> =>
+    privacyQuery(core, name, value)
 
 export const updateMessagesPrivacy = setterOf<string>('messages')
 export const updateCallPrivacy = setterOf<string>('calladd')

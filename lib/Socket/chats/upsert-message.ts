@@ -4,7 +4,7 @@ import type { MessageUpsertType, WAMessage } from '../../Types/message'
 import { normalizeMessageContent } from '../../Utils/message-records'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { emit } from '../emit'
-import { endWaitForHistory, reportHistory, syncAppState } from './initial-sync'
+import { doAppStateSync, endWaitForHistory, reportHistory } from './initial-sync'
 import type { ChatsState } from './state'
 
 /** The one way in for every message, received, sent or made up: the app hears of it, and it takes effect. */
@@ -26,14 +26,14 @@ export async function upsertMessage(chats: ChatsState, message: WAMessage, type:
   if (notification) endWaitForHistory(chats, isWanted)
 
   await Promise.all([
-    isWanted && syncAppState(chats),
+    isWanted && doAppStateSync(chats),
     chats.processMessage(message, { shouldProcessHistoryMsg: isWanted }),
   ])
 
   const broughtKeys = fromMe && message.message?.protocolMessage?.appStateSyncKeyShare
-  if (broughtKeys && initialSync.state === SyncState.Syncing) {
+  if (broughtKeys && initialSync.syncState === SyncState.Syncing) {
     config.logger.info('App state sync key arrived, triggering app state sync')
-    await syncAppState(chats)
+    await doAppStateSync(chats)
   }
 }
 
