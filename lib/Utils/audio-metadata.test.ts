@@ -9,6 +9,8 @@ it('draws 64 steps against the loudest one, and silence as zeros', () => {
   expect([...waveformOf(samples.fill(999, 640))]).toEqual(
     Array.from({ length: 64 }, (_, step) => Math.floor(100 * step * (1 / 63))),
   )
+  // 161 times its reciprocal is a little less than 1
+  expect([...waveformOf(new Float32Array(64).fill(161))]).toEqual(Array(64).fill(99))
   expect(waveformOf(new Float32Array(1000))).toEqual(new Uint8Array(64))
   expect(waveformOf(Float32Array.of(1, 1))).toEqual(new Uint8Array(64))
 })

@@ -39,5 +39,5 @@ export function waveformOf(samples: Float32Array): Uint8Array {
   })
   const scale = 1 / Math.max(...means)
   // Silence has no loudest step; what that makes of a number is stored as 0
-  return Uint8Array.from(means, mean => Math.floor(100 * mean * scale))
+  return Uint8Array.from(means, mean => Math.floor(100 * (mean * scale)))
 }
