@@ -11,7 +11,8 @@ const MAX_REDIRECTS = 5
 export function redirectTarget(location: string, from: URL, redirects: number): URL {
   if (redirects >= MAX_REDIRECTS) throw new Error('Too many redirects')
   const target = new URL(location, from)
-  if (target.protocol !== 'https:') throw new Error(`Refused a redirect to ${target.protocol}//${target.host}`)
+  if (!['https:', from.protocol].includes(target.protocol))
+    throw new Error(`Refused a redirect to ${target.protocol}//${target.host}`)
   return target
 }
 
@@ -78,7 +79,7 @@ async function follow(url: URL, init: RequestInit & { headers: Headers }, redire
 }
 
 /** Reads a stream to its end, or to this length, whichever comes first. */
-export async function readUpTo(stream: Readable, length: number): Promise<Buffer> {
+export async function readUpTo(stream: AsyncIterable<Uint8Array>, length: number): Promise<Buffer> {
   const pieces: Uint8Array[] = []
   let missing = length
   for await (const piece of stream) {

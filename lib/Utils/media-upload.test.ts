@@ -33,6 +33,9 @@ beforeEach(() => {
   }
 })
 
+/** What this platform's fetch goes through when it is given nothing else. */
+const fetchDispatcher = () => Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1')) as object
+
 async function upload(config: Partial<SocketConfig> = {}) {
   const file = randomBytes(8_000_000)
   const path = join(folder, 'file')
@@ -61,6 +64,15 @@ it.each<[string, Host['fault']]>([
   expect((await upload()).host).toBe(second.hostname)
   second.fault = fault
   await expect(upload()).rejects.toThrow('Media upload failed on all hosts')
+})
+
+it('uploads through a dispatcher of fetch as well', async () => {
+  const options = { fetchAgent: fetchDispatcher() as never }
+  expect((await upload(options)).host).toBe(first.hostname)
+  for (const fault of ['error', 'stall', { redirectTo: `http://${second.hostname}` }] as const) {
+    first.fault = fault
+    expect((await upload(options)).host).toBe(second.hostname)
+  }
 })
 
 it('follows a redirect to https', async () => {

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { MEDIA_PATH_MAP } from '../Defaults/media'
 import { settings } from '../Defaults/settings'
 import type { SocketConfig } from '../Types/config'
+import type { Logger } from '../Types/logger'
 import type { MediaConnInfo, MediaUploadFunction } from '../Types/message-content'
 import { StatusError } from '../Types/status-error'
 import { IDLE_LIMIT_MS, readUpTo, redirectTarget } from './http-download'
@@ -47,7 +48,8 @@ export function getWAUploadToServer(
       try {
         const url = new URL(`https://${hostname}${MEDIA_PATH_MAP[mediaType]}/${token}`)
         url.search = `auth=${encodeURIComponent(connection.auth)}&token=${token}`
-        reply = await uploadMedia({ url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal })
+        const upload = { url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal }
+        reply = await uploadMedia(upload, logger)
         if (reply?.url || reply?.direct_path) {
           const { url: mediaUrl, direct_path: directPath, meta_hmac, fbid, ts } = reply
           return { mediaUrl, directPath, meta_hmac, fbid, ts }
@@ -66,30 +68,74 @@ export function getWAUploadToServer(
 }
 
 interface Upload {
-  url: URL
+  url: URL | string
   filePath: string
-  headers: Headers
+  headers: RequestInit['headers']
   /** How long the upload may stand still. */
   timeoutMs?: number
-  agent?: Agent
+  agent?: Agent | Dispatcher
   signal?: AbortSignal
+}
+
+/** What connections are made through by `fetch`, which has no use for the other client's agents, nor they for it. */
+type Dispatcher = NonNullable<RequestInit['dispatcher']>
+const isDispatcher = (agent: Upload['agent']): agent is Dispatcher => !!agent && 'dispatch' in agent
+
+/** Sends a file to a host and gives its reply, or nothing when that is no JSON. */
+export function uploadMedia(upload: Upload, logger?: Logger): Promise<UploadReply | undefined> {
+  const isForFetch = isDispatcher(upload.agent)
+  logger?.debug(`uploading with ${isForFetch ? 'fetch' : 'streaming http'}`)
+  return isForFetch ? uploadWithFetch(upload) : uploadWithStreamingHttp(upload)
 }
 
 const MAX_REPLY_LENGTH = 1024 * 1024
 
-/**
- * Streams a file to a host and gives its reply, or nothing when that is no JSON.
- * The platform's `fetch` would hold the whole file in memory before it sends the first byte.
- */
-export async function uploadMedia(upload: Upload, redirects = 0): Promise<UploadReply | undefined> {
+export async function uploadWithStreamingHttp(upload: Upload, redirects = 0): Promise<UploadReply | undefined> {
   const { statusCode = 0, location, text } = await post(upload)
   if (statusCode >= 300 && statusCode < 400 && location) {
-    return uploadMedia({ ...upload, url: redirectTarget(location, upload.url, redirects) }, redirects + 1)
+    const url = redirectTarget(location, new URL(upload.url), redirects)
+    return uploadWithStreamingHttp({ ...upload, url }, redirects + 1)
   }
+  return readReply(text)
+}
+
+function readReply(text: string): UploadReply | undefined {
   try {
     return JSON.parse(text)
   } catch {
     return undefined
+  }
+}
+
+/** It holds what it has sent in memory until the host has answered, and can't send a file again after a redirect. */
+export async function uploadWithFetch({
+  url,
+  filePath,
+  headers,
+  timeoutMs,
+  agent,
+  signal,
+}: Upload): Promise<UploadReply | undefined> {
+  const request = new AbortController()
+  const limit = setTimeout(() => request.abort(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
+  // A limit that the caller sets is for the whole upload
+  const pieces = readPieces(filePath, () => timeoutMs || limit.refresh())
+  try {
+    const response = await fetch(url, {
+      method: 'POST',
+      headers,
+      body: ReadableStream.from(pieces),
+      duplex: 'half',
+      redirect: 'error',
+      dispatcher: isDispatcher(agent) ? agent : undefined,
+      signal: AbortSignal.any([request.signal, ...(signal ? [signal] : [])]),
+    })
+    return response.body ? readReply((await readUpTo(response.body, MAX_REPLY_LENGTH)).toString()) : undefined
+  } finally {
+    clearTimeout(limit)
+    request.abort()
+    // It would read on to the end of the file, for nobody
+    await pieces.return()
   }
 }
 
@@ -98,24 +144,21 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
   const { size } = await stat(filePath)
   const request = httpsRequest(url, {
     method: 'POST',
-    headers: { ...Object.fromEntries(headers), 'content-length': size },
-    agent,
+    headers: { ...Object.fromEntries(new Headers(headers)), 'content-length': size },
+    agent: isDispatcher(agent) ? undefined : agent,
     signal,
   })
   // The platform's own limit lets a connection that has stopped in the middle of a file stand still for twice as long
   const standstill = setTimeout(() => request.destroy(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
-  async function* pieces() {
-    for await (const piece of createReadStream(filePath, { end: Math.max(0, size - 1) })) {
-      standstill.refresh()
-      yield piece
-    }
-  }
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       request.once('response', resolve)
       // Two ends to watch: the pipeline fails while the file is on its way, the request also after that
       request.on('error', reject)
-      pipeline(pieces, request).catch(reject)
+      pipeline(
+        readPieces(filePath, () => standstill.refresh(), size),
+        request,
+      ).catch(reject)
     })
     const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
     return { statusCode: response.statusCode, location: response.headers.location, text }
@@ -127,5 +170,13 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
     clearTimeout(standstill)
     // A host may answer before it has the whole file; the rest stays here
     request.destroy()
+  }
+}
+
+/** Tells of each piece as it is taken. */
+async function* readPieces(filePath: string, onTaken: () => void, length = Number.POSITIVE_INFINITY) {
+  for await (const piece of createReadStream(filePath, { end: Math.max(0, length - 1) })) {
+    onTaken()
+    yield piece
   }
 }

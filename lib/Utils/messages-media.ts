@@ -1,5 +1,6 @@
 /** Everything about the files that go with messages. */
 export { getAudioDuration, getAudioWaveform } from './audio-metadata'
+export { getImageProcessingLibrary } from './image-library'
 export { getUrlInfo } from './link-preview'
 export { downloadContentFromMessage, downloadEncryptedContent, getUrlFromDirectPath } from './media-download'
 export { type EncryptedMediaFile, encryptedStream, getRawMediaUploadData } from './media-encryption'
@@ -13,6 +14,12 @@ export {
   type MediaRetryUpdate,
 } from './media-retry'
 export { getHttpStream, getStream, toBuffer, toReadable } from './media-source'
-export { encodeBase64EncodedStringForUpload, getWAUploadToServer } from './media-upload'
+export {
+  encodeBase64EncodedStringForUpload,
+  getWAUploadToServer,
+  uploadMedia,
+  uploadWithFetch,
+  uploadWithStreamingHttp,
+} from './media-upload'
 export { prepareWAMessageMedia } from './prepare-media-message'
-export { extractImageThumb, generateProfilePicture, generateThumbnail } from './thumbnails'
+export { extractImageThumb, extractVideoThumb, generateProfilePicture, generateThumbnail } from './thumbnails'
