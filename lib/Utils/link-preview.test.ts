@@ -73,14 +73,32 @@ it('tells title, description and picture of a page', async () => {
   expect((await Jimp.read(Buffer.from(fine!.jpegThumbnail!))).width).toBe(32)
 })
 
-it('follows a page within its site, to https only', async () => {
+it('looks once for all guests, at their page and at a picture that their pages share', async () => {
+  pages = {}
+  for (const guest of ['/ann', '/bob'])
+    pages[guest] = '<title>Party</title><meta property=og:image content=picture.png>'
+  const look = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
+  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(look))
+  expect(previews.every(preview => preview?.jpegThumbnail?.length)).toBe(true)
+  expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
+})
+
+it('goes without a picture that is not there, unless it was to be sent by itself', async () => {
+  pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
+  const url = `${site}/lost`
+  expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })
+  await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
+})
+
+it('follows a page within its site, and never off https', async () => {
   pages = {
+    '/older': { location: '/old' },
     '/old': { location: `${secureSite}/new` },
     '/new': '<title>New</title>',
     '/away': { location: `https://localhost:${portOf(secure)}/new` },
     '/down': { location: `${site}/new` },
   }
-  expect(await getUrlInfo(`${site}/old`)).toMatchObject({ title: 'New', 'canonical-url': `${secureSite}/new` })
+  expect(await getUrlInfo(`${site}/older`)).toMatchObject({ title: 'New', 'canonical-url': `${secureSite}/new` })
   await expect(getUrlInfo(`${site}/away`)).rejects.toThrow('Refused a redirect to localhost')
   await expect(getUrlInfo(`${secureSite}/down`)).rejects.toThrow('Refused a redirect to http')
 })
@@ -97,9 +115,10 @@ it('reaches nothing on this device or beside it', async () => {
   const local = `https://localhost:${portOf(secure)}/picture.png`
   const pictures = [`file://${import.meta.filename}`, import.meta.filename, 'http://127.0.0.2/', 'http://[::1]/']
   pages = { '/redirect': { location: 'https://127.0.0.2/picture.png' } }
-  for (const image of [...pictures, 'redirect']) {
-    pages['/page'] = `<title>Page</title><meta property="og:image" content="${image}">`
-    expect(await getUrlInfo(`${site}/page`, { uploadImage })).not.toHaveProperty('jpegThumbnail')
+  for (const [number, image] of [...pictures, 'redirect'].entries()) {
+    pages[`/page${number}`] = `<title>Page</title><meta property="og:image" content="${image}">`
+    expect(await getUrlInfo(`${site}/page${number}`)).not.toHaveProperty('jpegThumbnail')
+    await getUrlInfo(`${site}/page${number}`, { uploadImage }).catch(() => {})
   }
   expect(uploadImage).not.toHaveBeenCalled()
 

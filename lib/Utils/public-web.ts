@@ -12,6 +12,11 @@ export interface WebFile {
   bytes: Buffer
 }
 
+export interface PublicRequest {
+  headers?: Record<string, string>
+  signal: AbortSignal
+}
+
 /**
  * Fetches from an address that somebody else chose. It reaches the open internet only: names are checked when the
  * connection is made, with the very IP address that it goes to. A longer file is cut at the limit.
@@ -20,24 +25,18 @@ export async function fetchPublic(
   url: URL,
   {
     limit,
-    headers,
-    signal,
     mayFollow = () => true,
-  }: {
-    limit: number
-    headers?: Record<string, string>
-    signal: AbortSignal
-    mayFollow?: (from: URL, to: URL) => boolean
-  },
+    ...request
+  }: PublicRequest & { limit: number; mayFollow?: (from: URL, to: URL) => boolean },
   redirects = 0,
 ): Promise<WebFile | undefined> {
-  const response = await open(url, { headers, signal })
+  const response = await open(url, request)
   const { statusCode = 0, headers: head } = response
   if (statusCode >= 300 && statusCode < 400 && head.location) {
     response.destroy()
     const target = redirectTarget(head.location, url, redirects)
     if (!mayFollow(url, target)) throw new Error(`Refused a redirect to ${target.host}`)
-    return fetchPublic(target, { limit, headers, signal, mayFollow }, redirects + 1)
+    return fetchPublic(target, { ...request, limit, mayFollow }, redirects + 1)
   }
   if (statusCode !== 200) {
     response.destroy()
@@ -46,10 +45,7 @@ export async function fetchPublic(
   return { url, contentType: head['content-type'] ?? '', bytes: await readUpTo(response, limit) }
 }
 
-const open = (
-  url: URL,
-  { headers, signal }: { headers?: Record<string, string>; signal: AbortSignal },
-): Promise<IncomingMessage> =>
+const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMessage> =>
   new Promise((resolve, reject) => {
     const address = url.hostname.replace(/^\[|\]$/g, '')
     if (isIP(address) && !isPublicAddress(address)) throw notPublic(address)
