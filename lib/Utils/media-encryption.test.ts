@@ -53,6 +53,7 @@ it('reads the source in whatever pieces it comes', async () => {
 
     expect(openssl(`enc -d -aes-256-cbc -K ${hex(cipherKey)} -iv ${hex(iv)}`, ciphertext).equals(plain)).toBe(true)
     expect(readFileSync(sealed.originalFilePath!).equals(plain)).toBe(true)
+    await expect(encryptedStream({ stream }, 'video')).rejects.toThrow('read already')
   }
 })
 

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import type { MediaRequestOptions, WAMediaUpload } from '../Types/message-content'
+import { StatusError } from '../Types/status-error'
 import { openDownload } from './http-download'
 
 export interface MediaStream {
@@ -11,7 +12,11 @@ export interface MediaStream {
 /** Opens a file to be sent, wherever it lies. */
 export async function getStream(media: WAMediaUpload, options?: MediaRequestOptions): Promise<MediaStream> {
   if (media instanceof Uint8Array) return { stream: toReadable(media), type: 'buffer' }
-  if ('stream' in media) return { stream: keepFailure(media.stream), type: 'readable' }
+  if ('stream' in media) {
+    // It would give an empty file: to the second guest, when a caller has one stream for all
+    if (media.stream.readableEnded) throw new StatusError('The stream has been read already')
+    return { stream: keepFailure(media.stream), type: 'readable' }
+  }
 
   const url = String(media.url)
   if (url.startsWith('data:'))
