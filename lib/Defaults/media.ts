@@ -49,4 +49,5 @@ export const MIMETYPE_MAP = {
   document: 'application/pdf',
   audio: 'audio/ogg; codecs=opus',
   sticker: 'image/webp',
+  'product-catalog-image': 'image/jpeg',
 } as const satisfies Partial<Record<UploadType, string>>

@@ -11,7 +11,7 @@ import type {
   UrlInfo,
 } from '../Types/message-content'
 import { isStatusError, StatusError } from '../Types/status-error'
-import { toArgb } from './colors'
+import { assertColor } from './colors'
 import { hasNonNullishProperty } from './generics'
 import { readUpTo } from './http-download'
 import { getHttpStream } from './media-source'
@@ -122,7 +122,7 @@ async function textMessage(
     extendedTextMessage: {
       text,
       ...(preview && previewFields(preview)),
-      ...(backgroundColor && { backgroundArgb: toArgb(backgroundColor) }),
+      ...(backgroundColor && { backgroundArgb: assertColor(backgroundColor) }),
       ...(font && { font }),
     },
   }
@@ -178,7 +178,7 @@ async function groupPicture(
   const url = await getProfilePicUrl?.(jid, 'preview')
   if (!url) return undefined
   try {
-    const stream = await getHttpStream(url, { dispatcher: options?.dispatcher })
+    const stream = await getHttpStream(url, { dispatcher: options?.dispatcher, signal: options?.signal })
     const picture = await readUpTo(stream, MAX_PICTURE_BYTES + 1)
     return picture.length > MAX_PICTURE_BYTES ? undefined : picture
   } catch (error) {
@@ -193,7 +193,9 @@ async function eventMessage(
   { getCallLink }: MessageFromContentOptions,
 ): Promise<proto.Message> {
   const startTime = unixTimestampSeconds(startDate)
-  const token = call && (await getCallLink?.(call, { startTime }))
+  const token = call && getCallLink && (await getCallLink(call, { startTime }))
+  // Guests would be invited to a call that they can't join
+  if (call && getCallLink && !token) throw new StatusError('The service gave no link for the call')
   return {
     eventMessage: {
       ...event,
@@ -235,6 +237,8 @@ export function generateForwardMessageContent({ message, key }: WAMessage, force
   if (!getContentType(original)) throw refuse('no content in message')
 
   const copy = proto.Message.decode(proto.Message.encode(original!).finish())
+  // With this key others could read what the author says in the group where it was said
+  delete copy.senderKeyDistributionMessage
   if (copy.conversation != null) {
     copy.extendedTextMessage = { text: copy.conversation }
     delete copy.conversation

@@ -116,6 +116,13 @@ test.each<[string, AnyMessageContent, object]>([
   expect(asRead(await generate(content, { getCallLink }))).toEqual(expected)
 })
 
+test('nobody is invited to a call that has no link', async () => {
+  const getCallLink = async () => undefined
+  await expect(generate({ event: { name: 'Tea', startDate, call: 'video' } }, { getCallLink })).rejects.toThrow(
+    'no link',
+  )
+})
+
 test('a pin lasts a day unless told otherwise, and an unpin has no duration', async () => {
   const duration = async (content: AnyMessageContent) =>
     (await generate({ pin: key, ...content })).message?.messageContextInfo?.messageAddOnDurationInSecs
@@ -150,16 +157,18 @@ test('a text has the preview that the caller gives, or the one that can be made'
   expect(asRead(await generate({ text }, { getUrlInfo }))).toEqual(plain)
 })
 
-test('a forward counts, and drops what the message was quoted and mentioned with', async () => {
+test('a forward counts, and drops what belongs to the chat that the message is from', async () => {
   const said = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
-  const stored = { key, message: { ephemeralMessage: { message: { extendedTextMessage: said } } } }
-  const forward = async (content: AnyMessageContent) => asRead(await generate(content)).extendedTextMessage
-  expect(await forward({ forward: stored })).toEqual({
-    text: 'hi',
-    contextInfo: { forwardingScore: 3, isForwarded: true },
+  const groupKey = { groupId: group, axolotlSenderKeyDistributionMessage: messageSecret }
+  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: said }
+  const stored = { key, message: { ephemeralMessage: { message } } }
+  expect(asRead(await generate({ forward: stored }))).toEqual({
+    extendedTextMessage: { text: 'hi', contextInfo: { forwardingScore: 3, isForwarded: true } },
+    ...withSecret,
   })
   expect(said.contextInfo.forwardingScore).toBe(2)
 
+  const forward = async (content: AnyMessageContent) => asRead(await generate(content)).extendedTextMessage
   const own = { key: { ...key, fromMe: true }, message: { conversation: 'hi' } }
   expect(await forward({ forward: own })).toEqual({ text: 'hi', contextInfo: {} })
   expect(await forward({ forward: own, force: true })).toMatchObject({ contextInfo: { forwardingScore: 1 } })

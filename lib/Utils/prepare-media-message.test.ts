@@ -8,7 +8,12 @@ import { Jimp } from 'jimp'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startService } from '../../dev/service'
 import { longToNumber } from '../../ZIZidur'
-import type { DownloadableMedia, MediaGenerationOptions, MediaUploadFunction } from '../Types/message-content'
+import type {
+  AnyMessageContent,
+  DownloadableMedia,
+  MediaGenerationOptions,
+  MediaUploadFunction,
+} from '../Types/message-content'
 import { downloadContentFromMessage } from './media-download'
 import { toBuffer } from './media-source'
 import { prepareWAMessageMedia } from './prepare-media-message'
@@ -73,19 +78,20 @@ it('remembers what is true of a file, not what was said with it, and keeps plain
   const path = join(folder, 'picture.jpg')
   writeFileSync(path, await makePicture(0xff0000ff))
   const mediaCache = makeTimedCache({ seconds: 60 })
-  const send = async (caption: string | undefined, options: Partial<MediaGenerationOptions> = {}) =>
-    (await prepareWAMessageMedia({ image: { url: path }, caption }, { upload, mediaCache, ...options })).imageMessage!
+  const send = async (told: AnyMessageContent, options: Partial<MediaGenerationOptions> = {}) =>
+    (await prepareWAMessageMedia({ image: { url: path }, ...told }, { upload, mediaCache, ...options })).imageMessage!
   upload.mockClear()
 
-  const first = await send('For you')
-  const second = await send(undefined)
+  const first = await send({ caption: 'For you', mimetype: 'image/png', width: 5 })
+  expect([first.width, first.height]).toEqual([5, undefined])
+  const second = await send({})
   expect(upload).toHaveBeenCalledTimes(1)
   expect(second.toJSON!()).toEqual({ ...first.toJSON!(), caption: undefined })
 
-  const plain = await send(undefined, { jid: '1@newsletter' })
+  const plain = await send({}, { jid: '1@newsletter' })
   expect(service.files.get(plain.directPath!)).toEqual(await readFile(path))
   expect(plain.mediaKey).toBeUndefined()
-  expect((await send(undefined, { mediaTypeOverride: 'thumbnail-link' })).mediaKey).not.toEqual(first.mediaKey)
+  expect((await send({}, { mediaTypeOverride: 'thumbnail-link' })).mediaKey).not.toEqual(first.mediaKey)
   expect(upload).toHaveBeenCalledTimes(3)
 })
 

@@ -8,7 +8,7 @@ import type { AnyMessageContent, MediaGenerationOptions, WAMediaUpload } from '.
 import { StatusError } from '../Types/status-error'
 import { isJidNewsletter } from '../WABinary/jid-utils'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
-import { toArgb } from './colors'
+import { assertColor } from './colors'
 import { trimUndefined } from './generics'
 import { encryptedStream, getRawMediaUploadData, removeFiles } from './media-encryption'
 import { keepFailure } from './media-source'
@@ -24,6 +24,18 @@ type OwnWords = Omit<AnyMessageContent, Kind>
 
 /** What is true of an uploaded file whoever sends it, by the names of the message's fields. */
 type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
+
+/** So much of it the sender may tell. The rest of what a content says belongs to one message. */
+const TOLD_OF_FILE = [
+  'mimetype',
+  'fileName',
+  'jpegThumbnail',
+  'width',
+  'height',
+  'seconds',
+  'waveform',
+  'isAnimated',
+] as const satisfies (keyof OwnWords)[]
 
 /** Each message on its way takes files, a connection and memory, and a host sends to a thousand guests at once. */
 const PREPARED_AT_ONCE = 8
@@ -41,24 +53,29 @@ export async function prepareWAMessageMedia(
 
   const own: OwnWords = trimUndefined({ ...content, [kind]: undefined })
   const file = await preparation.runExclusive(() => {
-    options.options?.signal?.throwIfAborted()
+    const { signal } = options.options ?? {}
+    if (signal?.aborted && 'stream' in media) media.stream.destroy()
+    signal?.throwIfAborted()
     return uploadOrRecall(media, kind, own, options)
   })
-  // A width that is unknown or 0 doesn't hide the one that was found
-  if (!own.width && file.width) {
-    delete own.width
-    delete own.height
-  }
+  const isForNewsletter = isJidNewsletter(options.jid)
+  const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
   const record = {
     mimetype: MIMETYPE_MAP[kind],
     ...(kind === 'document' && { fileName: 'file' }),
-    ...(kind === 'audio' && own.ptt && options.backgroundColor && { backgroundArgb: toArgb(options.backgroundColor) }),
-    ...(kind === 'sticker' && isJidNewsletter(options.jid) && { stickerSentTs: Date.now() }),
-    ...file,
-    ...own,
+    ...(background && { backgroundArgb: assertColor(background) }),
+    ...(kind === 'sticker' && isForNewsletter && { stickerSentTs: Date.now() }),
+    ...describe(file, own),
   }
   return proto.Message.fromObject({ [kind === 'video' && own.ptv ? 'ptvMessage' : `${kind}Message`]: record })
 }
+
+/** The sender's word counts, except for a width that they don't know. A height goes with its width. */
+const describe = ({ width, height, ...found }: FileDescription, told: OwnWords) => ({
+  ...found,
+  ...told,
+  ...(!told.width && width && { width, height }),
+})
 
 /**
  * A file that is named by its URL goes up once, for as long as the cache remembers it. The cache holds what is true of
@@ -83,10 +100,9 @@ async function uploadOrRecall(
     return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
   }
   const file = await upload(media, kind, own, options)
-  await mediaCache.set(
-    cacheableKey,
-    proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish(),
-  )
+  const told = Object.fromEntries(TOLD_OF_FILE.filter(name => name in own).map(name => [name, own[name]]))
+  const message = proto.Message.fromObject({ [`${kind}Message`]: describe(file, told) })
+  await mediaCache.set(cacheableKey, proto.Message.encode(message).finish())
   logger?.debug('set cache')
   return file
 }
@@ -97,6 +113,7 @@ async function uploadPlain(
   _own: OwnWords,
   { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger }: MediaGenerationOptions,
 ): Promise<FileDescription> {
+  logger?.info('Preparing raw media for newsletter')
   const { filePath, fileSha256, fileLength } = await getRawMediaUploadData(media, mediaTypeOverride ?? kind, logger)
   try {
     const { mediaUrl, directPath } = await upload(filePath, {
@@ -163,10 +180,17 @@ async function describeFile(
       const { thumbnail, originalImageDimensions } = await thumbnailOf(file, kind, { fileSha256, logger })
       if (thumbnail) found.jpegThumbnail = Buffer.from(thumbnail, 'base64')
       Object.assign(found, originalImageDimensions)
+      logger?.debug('generated thumbnail')
     }
-    const duration = wanted.duration ? await getAudioDuration(file) : undefined
-    if (duration !== undefined) found.seconds = Math.floor(duration)
-    if (wanted.waveform) found.waveform = await getAudioWaveform(file, logger)
+    if (wanted.duration) {
+      const duration = await getAudioDuration(file)
+      if (duration !== undefined) found.seconds = Math.floor(duration)
+      logger?.debug('computed audio duration')
+    }
+    if (wanted.waveform) {
+      found.waveform = await getAudioWaveform(file, logger)
+      logger?.debug('processed waveform')
+    }
   } catch (error) {
     logger?.warn({ trace: (error as Error).stack }, 'failed to obtain extra info')
   }
@@ -190,7 +214,13 @@ function thumbnailOf(
   return thumbnail
 }
 
-const tidyUp = (paths: string[], logger: Logger | undefined): Promise<void> =>
-  removeFiles(paths).catch(error => logger?.warn({ trace: error.stack }, 'failed to remove tmp file'))
+async function tidyUp(paths: string[], logger: Logger | undefined): Promise<void> {
+  try {
+    await removeFiles(paths)
+    logger?.debug('removed tmp files')
+  } catch (error) {
+    logger?.warn({ trace: (error as Error).stack }, 'failed to remove tmp file')
+  }
+}
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
