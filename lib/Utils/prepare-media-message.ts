@@ -13,7 +13,7 @@ import { trimUndefined } from './generics'
 import { encryptedStream, getRawMediaUploadData, removeFiles } from './media-encryption'
 import { keepFailure } from './media-source'
 import { unixTimestampSeconds } from './numbers'
-import { generateThumbnail, type Thumbnail } from './thumbnails'
+import { generateThumbnail } from './thumbnails'
 
 /** Of several kinds in one content the last one counts. */
 const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
@@ -60,6 +60,7 @@ export async function prepareWAMessageMedia(
   })
   const isForNewsletter = isJidNewsletter(options.jid)
   const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
+  if (background) options.logger?.debug('computed backgroundColor audio status')
   const record = {
     mimetype: MIMETYPE_MAP[kind],
     ...(kind === 'document' && { fileName: 'file' }),
@@ -146,7 +147,9 @@ async function uploadEncrypted(
   const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
   const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
 
-  const extras = describeFile(bytes ?? originalFilePath ?? '', kind, { wanted, fileSha256, logger })
+  const id = [kind, ...Object.values(wanted), base64(fileSha256)].join()
+  const extras = found.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { wanted, logger })
+  found.set(id, extras)
   try {
     const fileEncSha256B64 = base64(fileEncSha256)
     const { mediaUrl, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
@@ -168,50 +171,42 @@ async function uploadEncrypted(
   }
 }
 
+/**
+ * What was found out of the files sent last, also when that was nothing. Opening a picture or a voice note holds up
+ * everything else, and all guests get the same one.
+ */
+const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
+
 /** Finds out what can be told of a file before it is opened. A message can do without, so this never fails. */
 async function describeFile(
   file: Uint8Array | string,
   kind: Kind,
-  { wanted, fileSha256, logger }: { wanted: Record<Extra, boolean>; fileSha256: Uint8Array; logger?: Logger },
+  { wanted, logger }: { wanted: Record<Extra, boolean>; logger?: Logger },
 ): Promise<FileDescription> {
-  const found: FileDescription = {}
+  const description: FileDescription = {}
   try {
     if (wanted.thumbnail) {
-      const { thumbnail, originalImageDimensions } = await thumbnailOf(file, kind, { fileSha256, logger })
-      if (thumbnail) found.jpegThumbnail = Buffer.from(thumbnail, 'base64')
-      Object.assign(found, originalImageDimensions)
+      const { thumbnail, originalImageDimensions } = await generateThumbnail(file, kind, { logger })
+      if (thumbnail) description.jpegThumbnail = Buffer.from(thumbnail, 'base64')
+      if (originalImageDimensions) {
+        Object.assign(description, originalImageDimensions)
+        logger?.debug('set dimensions')
+      }
       logger?.debug('generated thumbnail')
     }
     if (wanted.duration) {
       const duration = await getAudioDuration(file)
-      if (duration !== undefined) found.seconds = Math.floor(duration)
+      if (duration !== undefined) description.seconds = Math.floor(duration)
       logger?.debug('computed audio duration')
     }
     if (wanted.waveform) {
-      found.waveform = await getAudioWaveform(file, logger)
+      description.waveform = await getAudioWaveform(file, logger)
       logger?.debug('processed waveform')
     }
   } catch (error) {
     logger?.warn({ trace: (error as Error).stack }, 'failed to obtain extra info')
   }
-  return found
-}
-
-/**
- * Thumbnails of the files sent last, also those that could not be made. Scaling a picture holds up everything else,
- * and all guests get the same one.
- */
-const thumbnails = new LRUCache<string, Promise<Thumbnail>>({ max: 16 })
-
-function thumbnailOf(
-  file: Uint8Array | string,
-  kind: Kind,
-  { fileSha256, logger }: { fileSha256: Uint8Array; logger?: Logger },
-): Promise<Thumbnail> {
-  const id = kind + base64(fileSha256)
-  const thumbnail = thumbnails.get(id) ?? generateThumbnail(file, kind, { logger })
-  thumbnails.set(id, thumbnail)
-  return thumbnail
+  return description
 }
 
 async function tidyUp(paths: string[], logger: Logger | undefined): Promise<void> {
