@@ -33,7 +33,7 @@ export function readPage(bytes: Uint8Array, contentType: string): PageSummary {
   }
 }
 
-const ATTRIBUTE = /([\w:-]{1,40})\s{0,9}=\s{0,9}(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g
+const ATTRIBUTE = /(?<![\w:-])([\w:-]{1,40})\s{0,9}=\s{0,9}(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g
 
 const keepFirst = (map: Map<string, string>, key: string, value: string) => map.has(key) || map.set(key, value)
 
@@ -59,10 +59,13 @@ const MAX_LENGTH = 1000
 
 /** Text as it is shown: characters for their names and numbers, single blanks, and not without end. */
 function readText(html: string): string {
-  const text = html.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,6}));/gi, (whole, decimal, hex, name) => {
-    if (name) return NAMED.get(name.toLowerCase()) ?? whole
-    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)
-    return code <= 0x10ffff ? String.fromCodePoint(code) : whole
-  })
+  // One character takes at most ten
+  const text = html
+    .slice(0, 10 * MAX_LENGTH)
+    .replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,6}));/gi, (whole, decimal, hex, name) => {
+      if (name) return NAMED.get(name.toLowerCase()) ?? whole
+      const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)
+      return code <= 0x10ffff ? String.fromCodePoint(code) : whole
+    })
   return [...text.replace(/\s+/g, ' ').trim()].slice(0, MAX_LENGTH).join('')
 }
