@@ -76,6 +76,7 @@ const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boole
   ['sent by the host', { attrs: { from: HOST, recipient: GUEST }, content: [enc(text)] }, ['receipt sender'], true],
   ['from the phone', { attrs: { from: HOST, category: 'peer' }, content: [enc('?')] }, ['receipt peer_msg'], true],
   ['history', { attrs: { from: HOST }, content: [enc(history)] }, ['receipt sender', 'receipt hist_sync'], true],
+  ['history that a stranger made up', { attrs: { from: GUEST }, content: [enc(history)] }, ['receipt inactive'], true],
   ['a newsletter', { attrs: { from: '1@newsletter' }, content: [plaintext] }, ['ack'], true],
   ['for the assistant', { attrs: { from: GUEST }, content: [enc(text, 'msmsg')] }, ['ack 495'], false],
   ['malformed', { attrs: { from: '1@g.us' }, content: [enc(text)] }, ['ack 500'], false],

@@ -1,7 +1,7 @@
 import { PLACEHOLDER_MAX_AGE_SECONDS, STATUS_EXPIRY_SECONDS } from '../../Defaults/constants'
 import { type WAMessage, WAMessageStubType } from '../../Types/message'
 import type { ReceivedMessage } from '../../Utils/decrypt-wa-message'
-import { normalizeMessageContent } from '../../Utils/message-records'
+import { getHistoryMsg } from '../../Utils/history'
 import { toNumber, unixTimestampSeconds } from '../../Utils/numbers'
 import { isKeyUsed, NACK_REASONS, NO_MESSAGE_FOUND_ERROR_TEXT } from '../../Utils/stanza-errors'
 import { pause } from '../../Utils/waiting'
@@ -49,10 +49,13 @@ async function confirm(
   node: BinaryNode,
   { fullMessage: { key, category, message }, author }: ReceivedMessage,
 ): Promise<void> {
-  const { inner, sendActiveReceipts } = receiving
+  const { inner, config, sendActiveReceipts } = receiving
   const chat = key.remoteJid!
   inner.messageRetryManager?.cancelPendingPhoneRequest(key.id!)
-  if (isJidNewsletter(chat)) return acknowledge(receiving, node)
+  if (isJidNewsletter(chat)) {
+    await acknowledge(receiving, node)
+    return config.logger.debug({ key }, 'processed newsletter message without receipts')
+  }
 
   const participant = key.participant ?? undefined
   const isByLid = isLidUser(chat) || isLidUser(key.remoteJidAlt)
@@ -60,7 +63,8 @@ async function confirm(
   else if (key.fromMe) await sendReceipt(receiving, key.id!, chat, isByLid ? author : participant, 'sender')
   else await sendReceipt(receiving, key.id!, chat, participant, sendActiveReceipts ? undefined : 'inactive')
 
-  if (normalizeMessageContent(message)?.protocolMessage?.historySyncNotification) {
+  // Only the own phone sends history. A stranger who makes some up learns nothing from the answer
+  if (key.fromMe && getHistoryMsg(message)) {
     await sendReceipt(receiving, key.id!, jidNormalizedUser(chat), undefined, 'hist_sync')
   }
 }
@@ -126,6 +130,7 @@ async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WA
     await acknowledge(receiving, node)
     return false
   }
+  config.logger.debug({ key }, '[handleMessage] Attempting retry request for failed decryption')
   await retryMutex.mutex(async () => {
     // Unanswered, it comes again
     if (!inner.ws.isOpen) return config.logger.debug({ key }, 'Connection closed, skipping retry')
