@@ -2,25 +2,17 @@ import type { ReceivingState } from './state'
 
 /**
  * A device and this one keep failing to read each other: gives up the session between them, so that the next message
- * begins a new one. A session that was new within the hour gets more time.
+ * begins a new one. A session that was new within the hour gets more time. Tells the reason when it was given up.
  */
-export async function giveUpBrokenSession(
-  receiving: ReceivingState,
-  device: string,
-  retryCount: number,
-): Promise<void> {
+export async function giveUpBrokenSession(receiving: ReceivingState, device: string): Promise<string | undefined> {
   const { inner, config } = receiving
   const { messageRetryManager, signalRepository } = inner
-  if (!config.enableAutoSessionRecreation || !messageRetryManager) return
-  try {
-    const { exists } = await signalRepository.validateSession(device)
-    const { recreate, reason } = messageRetryManager.shouldRecreateSession(device, exists)
-    if (!recreate) return
-    config.logger.debug({ device, retryCount, reason }, 'recreating session for retry')
-    await dropSession(receiving, device)
-  } catch (error) {
-    config.logger.warn({ error, device }, 'failed to check session recreation')
-  }
+  if (!config.enableAutoSessionRecreation || !messageRetryManager) return undefined
+  const { exists } = await signalRepository.validateSession(device)
+  const { recreate, reason } = messageRetryManager.shouldRecreateSession(device, exists)
+  if (!recreate) return undefined
+  await dropSession(receiving, device)
+  return reason
 }
 
 /** In turn with the messages that are leaving: one that had counted on the session would leave without this device. */

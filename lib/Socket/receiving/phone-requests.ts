@@ -1,6 +1,6 @@
 import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
-import { assertMeId } from '../../Utils/auth-utils'
+import { StatusError } from '../../Types/status-error'
 import { pause } from '../../Utils/waiting'
 import type { ReceivingState } from './state'
 
@@ -42,7 +42,7 @@ export async function requestPlaceholderResend(
 ): Promise<string | undefined> {
   const { authState, placeholderResendCache: requested, ended } = inner
   const { logger } = config
-  assertMeId(authState.creds)
+  if (!authState.creds.me?.id) throw new StatusError('Not authenticated')
   const id = messageKey.id!
   if (await requested.get(id)) {
     logger.debug({ messageKey }, 'already requested resend')

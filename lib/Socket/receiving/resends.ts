@@ -32,15 +32,18 @@ export async function sendMessagesAgain(
   const chat = jidNormalizedUser(remoteJid)
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
   const request = { device, chat, attempt, receipt }
-
-  await renewSession(receiving, request)
-  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
-
+  const asker = await addressesOf(inner.signalRepository.lidMapping, device)
   // Nobody but the caller of the first time knows who may see a status
-  const isForAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
-  const to = isForAll ? { useUserDevicesCache: false } : { participant: { jid: device, count: attempt } }
-  for (const id of ids) {
-    const message = await findMessage(receiving, request, id)
+  const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
+
+  const messages = new Map<string, WAMessageContent | undefined>()
+  for (const id of ids) if (id) messages.set(id, await findMessage(receiving, chat, id, asker))
+  const renewal = await renewSession(receiving, request)
+  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
+  config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
+
+  const to = sendToAll ? { useUserDevicesCache: false } : { participant: { jid: device, count: attempt } }
+  for (const [id, message] of messages) {
     if (!message || !(await willSendMessageAgain(receiving, id, device))) {
       config.logger.debug({ jid: chat, id }, 'recv retry request, but message not available')
       continue
@@ -48,19 +51,25 @@ export async function sendMessagesAgain(
     // On top of the receipt's own count: a device gets a message two more times, not five
     await updateSendMessageAgainCount(receiving, id, device)
     await inner.relayMessage(chat, message, { messageId: id, ...to })
-    if (!isForAll) inner.messageRetryManager?.markRetrySuccess(id)
+    if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
   }
 }
 
 async function findMessage(
   { inner, config }: ReceivingState,
-  { device, chat }: Request,
+  chat: string,
   id: string,
+  asker: string[],
 ): Promise<WAMessageContent | undefined> {
+  const { logger, getMessage } = config
   const recent = inner.messageRetryManager?.getRecentMessage(chat, id)
-  if (recent) return recent.message
-  const key = { remoteJid: chat, fromMe: true, id, participant: device }
-  return config.getMessage(key, await addressesOf(inner.signalRepository.lidMapping, device))
+  if (recent) {
+    logger.debug({ jid: chat, id }, 'found message in retry cache')
+    return recent.message
+  }
+  const message = await getMessage({ remoteJid: chat, fromMe: true, id, participant: asker[0] }, asker)
+  if (message) logger.debug({ jid: chat, id }, 'found message via getMessage')
+  return message
 }
 
 /** The app may know the device's user by the other address. */
@@ -69,45 +78,84 @@ async function addressesOf(lidMapping: LIDMappingStore, device: string): Promise
   return [device, (await other.catch(() => null)) ?? device]
 }
 
+/** How the session with the device was renewed, for the log. */
+interface Renewal {
+  injectedFromBundle: boolean
+  shouldRecreateSession: boolean
+  recreateReason?: string
+}
+
 /** Of the keys that came with the receipt, or else of new ones from the service. */
-async function renewSession(receiving: ReceivingState, request: Request): Promise<void> {
+async function renewSession(receiving: ReceivingState, request: Request): Promise<Renewal> {
   const { device, attempt } = request
-  const isRenewed = await acceptKeys(receiving, request)
+  const injectedFromBundle = await acceptKeys(receiving, request)
   if (await isStale(receiving, request)) await dropSession(receiving, device)
-  else if (!isRenewed && attempt > 1) await giveUpBrokenSession(receiving, device, attempt)
-  if (!isRenewed) await receiving.inner.assertSessions([device], true)
+  if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
+
+  const recreateReason = attempt > 1 ? await recreateSession(receiving, request) : undefined
+  await receiving.inner.assertSessions([device], true)
+  return { injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
 }
 
 /** Begins a session with the keys in the receipt. Tells whether that worked. */
-async function acceptKeys({ inner, config }: ReceivingState, { device, receipt }: Request): Promise<boolean> {
+async function acceptKeys(
+  { inner, config }: ReceivingState,
+  { device: participant, attempt: retryCount, receipt }: Request,
+): Promise<boolean> {
   const session = extractE2ESessionFromRetryReceipt(receipt)
   if (!session) return false
   try {
-    await inner.signalRepository.injectE2ESession({ jid: device, session })
+    await inner.signalRepository.injectE2ESession({ jid: participant, session })
+    config.logger.debug({ participant, retryCount }, 'injected session from retry receipt key bundle')
     return true
   } catch (error) {
-    config.logger.warn({ error, device }, 'failed to inject session from retry receipt')
+    config.logger.warn({ error, participant }, 'failed to inject session from retry receipt')
     return false
   }
 }
 
 /** The attempt at which the session is noted, to see whether the next one finds another. */
-const NOTED_ATTEMPT = 2
+const BASE_KEY_CHECK_RETRY = 2
 
 /** Does the session belong to an earlier life of the device, or has an earlier attempt failed to renew it? */
-async function isStale({ inner }: ReceivingState, { device, attempt, receipt }: Request): Promise<boolean> {
+async function isStale(
+  { inner, config }: ReceivingState,
+  { device: participant, attempt: retryCount, receipt }: Request,
+): Promise<boolean> {
   const { messageRetryManager: manager, signalRepository } = inner
-  const session = await signalRepository.getSessionInfo(device)
+  const session = await signalRepository.getSessionInfo(participant)
   if (!session) return false
-  const registrationId = getBinaryNodeChildUInt(receipt, 'registration', 4)
-  if (registrationId && session.registrationId && registrationId !== session.registrationId) return true
+  const received = getBinaryNodeChildUInt(receipt, 'registration', 4)
+  const { registrationId: stored, baseKey } = session
+  if (received && stored && received !== stored) {
+    config.logger.info({ participant, stored, received }, 'reg id mismatch on retry without bundle, deleting session')
+    return true
+  }
 
-  const noted = [signalRepository.jidToSignalProtocolAddress(device), receipt.attrs.id ?? ''] as const
-  if (attempt === NOTED_ATTEMPT) manager?.saveBaseKey(...noted, session.baseKey)
-  if (attempt <= NOTED_ATTEMPT) return false
-  const isUnchanged = manager?.hasSameBaseKey(...noted, session.baseKey)
+  const noted = [signalRepository.jidToSignalProtocolAddress(participant), receipt.attrs.id ?? ''] as const
+  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...noted, baseKey)
+  if (retryCount <= BASE_KEY_CHECK_RETRY) return false
+  const isUnchanged = manager?.hasSameBaseKey(...noted, baseKey)
   manager?.deleteBaseKey(...noted)
-  return !!isUnchanged
+  if (!isUnchanged) return false
+  config.logger.warn({ participant, retryCount }, 'base key collision on retry, forcing fresh session')
+  return true
+}
+
+/** Gives up a session that others don't begin anew. Tells why. */
+async function recreateSession(
+  receiving: ReceivingState,
+  { device: participant, attempt: retryCount }: Request,
+): Promise<string | undefined> {
+  const { logger } = receiving.config
+  try {
+    const reason = await giveUpBrokenSession(receiving, participant)
+    if (reason) logger.debug({ participant, retryCount, reason }, 'recreating session for outgoing retry')
+    return reason
+  } catch (error) {
+    logger.warn({ error, participant }, 'failed to check session recreation for outgoing retry')
+    return undefined
+  }
 }
 
 /** Whoever lacks the group key may not be alone: the next message in the group brings it to everyone again. */

@@ -25,11 +25,11 @@ export async function sendRetryRequest(
   const { inner, config } = receiving
   const { id, from, participant, recipient, t } = message.attrs
   const retryCount = await countFailure(receiving, message)
-  if (!retryCount) return config.logger.debug({ msgId: id }, 'reached retry limit, clearing')
+  if (!retryCount) return
 
   // What was written to many may lack only the sender's group key: that says nothing against the session
-  if (retryCount > 1 && from && !participant) await giveUpBrokenSession(receiving, from, retryCount)
-  if (retryCount <= MOST_PHONE_REQUESTS) askPhoneToo(receiving, message)
+  if (retryCount > 1 && from && !participant) await recreateSession(receiving, from, retryCount)
+  if (retryCount <= MOST_PHONE_REQUESTS) await askPhoneToo(receiving, message)
 
   const node = (tag: string, content: BinaryNode['content']): BinaryNode => ({ tag, attrs: {}, content })
   await inner.sendNode({
@@ -53,6 +53,10 @@ async function countFailure(
   const key = retryCountKey(id, participant)
   const earlier = manager ? manager.getRetryCount(id) : ((await msgRetryCache.get<number>(key)) ?? 0)
   if (earlier >= config.maxMsgRetryCount) {
+    config.logger.debug(
+      { msgId: id, retryCount: earlier },
+      manager ? 'reached retry limit with new retry manager, clearing' : 'reached retry limit, clearing',
+    )
     manager?.markRetryFailed(id)
     await msgRetryCache.del(key)
     return undefined
@@ -62,21 +66,41 @@ async function countFailure(
   return retryCount
 }
 
-/** The own phone may have been able to read it. It is asked after a while, in which the sender may have answered. */
-function askPhoneToo(receiving: ReceivingState, message: BinaryNode): void {
+/** From the sender's keys a new session can begin; the old one may be what fails. */
+async function recreateSession(receiving: ReceivingState, fromJid: string, retryCount: number): Promise<void> {
+  const { logger } = receiving.config
+  try {
+    const reason = await giveUpBrokenSession(receiving, fromJid)
+    if (reason) logger.debug({ fromJid, retryCount, reason }, 'recreating session for retry')
+  } catch (error) {
+    logger.warn({ error, fromJid }, 'failed to check session recreation')
+  }
+}
+
+/**
+ * The own phone may have been able to read it. It is asked after a while, in which the sender may have answered. Where
+ * nothing keeps the request for later, it goes first.
+ */
+async function askPhoneToo(receiving: ReceivingState, message: BinaryNode): Promise<void> {
   const { inner, config } = receiving
   const { id = '', lid = '' } = inner.authState.creds.me ?? {}
   const { key } = decodeMessageNode(message, id, lid).fullMessage
+  const { messageRetryManager: manager } = inner
   const ask = async () => {
     try {
       const requestId = await requestPlaceholderResend(receiving, key)
-      config.logger.debug({ msgId: key.id, requestId }, 'requested placeholder resend for unreadable message')
+      config.logger.debug(
+        manager
+          ? `sendRetryRequest: requested placeholder resend (${requestId}) for message ${key.id} (scheduled)`
+          : `sendRetryRequest: requested placeholder resend for message ${requestId}`,
+      )
     } catch (error) {
-      config.logger.warn({ error, msgId: key.id }, 'failed to request placeholder resend for unreadable message')
+      const about = { error, msgId: key.id }
+      config.logger.warn(about, manager ? 'failed to send scheduled phone request' : 'failed to send phone request')
     }
   }
-  if (inner.messageRetryManager) inner.messageRetryManager.schedulePhoneRequest(key.id!, ask)
-  else void ask()
+  if (manager) manager.schedulePhoneRequest(key.id!, ask)
+  else await ask()
 }
 
 /** A key bundle of this device, with a pre-key that is the sender's alone. It is stored before they hear of it. */
