@@ -115,7 +115,9 @@ function addConversation(result: ProcessedHistory, conversation: proto.Conversat
     phoneNumber: pnJid || undefined,
   }
   result.contacts.push(trimUndefined(contact))
-  const mapping = isLid(id) ? { lid: id, pn: pnJid || pnOfReader(messages) } : { lid: isPn(id) && lidJid, pn: id }
+  const mapping = isLid(id)
+    ? { lid: id, pn: pnJid || extractPnFromMessages(messages) }
+    : { lid: isPn(id) && lidJid, pn: id }
   if (mapping.lid && mapping.pn) result.lidPnMappings.push({ lid: mapping.lid, pn: mapping.pn })
 
   for (const { key, messageStubType, messageStubParameters } of messages) {
@@ -145,7 +147,7 @@ const isLid = (jid: string) => isLidUser(jid) || isHostedLidUser(jid)
 const isPn = (jid: string | null | undefined) => isPnUser(jid) || isHostedPnUser(jid)
 
 /** The receipts of what the account sent can name the reader by phone number. */
-const pnOfReader = (messages: WAMessage[]) =>
+const extractPnFromMessages = (messages: WAMessage[]) =>
   messages
     .filter(({ key }) => key.fromMe)
     .map(({ userReceipt }) => userReceipt?.[0]?.userJid)

@@ -29,11 +29,13 @@ export async function sendMessageAck(
   config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
 }
 
-/** Sends the answer if that is possible. Without it the service delivers the stanza again. */
+/** Sends the answer if that is possible. Without it the service delivers the stanza again, to the next socket if need be. */
 export async function acknowledge(receiving: ReceivingState, node: BinaryNode, errorCode?: number): Promise<void> {
+  if (receiving.inner.ended.aborted) return
   try {
     await sendMessageAck(receiving, node, errorCode)
   } catch (error) {
-    receiving.config.logger.error({ error, id: node.attrs.id }, `failed to ack ${node.tag}`)
+    const what = errorCode ? `${node.tag} after error` : node.tag
+    receiving.config.logger.error({ ackErr: `${error}`, id: node.attrs.id }, `failed to ack ${what}`)
   }
 }

@@ -9,7 +9,7 @@ import type { ReceivingState } from './state'
 const { MessageAccountRestriction, SmaxInvalid } = SERVER_ERROR_CODES
 
 /** The service has refused a message of ours: it counts as failed. Other acks say nothing new. */
-export function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): void {
+export async function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): Promise<void> {
   const { inner, config } = receiving
   const { id, from, error } = attrs
   if (!error) return
@@ -19,7 +19,10 @@ export function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): 
     config.logger.warn({ msgId: id, from }, 'error 463: account restricted or missing tctoken for contact')
     if (from) void recoverToken(receiving, from)
   } else if (error === SmaxInvalid) {
-    config.logger.warn({ msgId: id, from }, 'smax-invalid (479): stanza rejected, stale session or malformed address')
+    config.logger.warn(
+      { msgId: id, from },
+      'smax-invalid (479): stanza rejected by server — likely stale device session or malformed addressing',
+    )
   } else {
     config.logger.warn({ attrs }, 'received error in ack')
   }
@@ -30,16 +33,16 @@ export function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): 
 }
 
 /** Whoever gives a contact the own token may get theirs, with which the next message goes through. */
-async function recoverToken(receiving: ReceivingState, jid: string): Promise<void> {
+async function recoverToken(receiving: ReceivingState, from: string): Promise<void> {
   const { inner, config, inFlight463Recoveries } = receiving
-  if (inFlight463Recoveries.has(jid)) return
-  inFlight463Recoveries.add(jid)
+  if (inFlight463Recoveries.has(from)) return
+  inFlight463Recoveries.add(from)
   try {
-    await exchangeTokens(receiving, jid, await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
-    config.logger.debug({ from: jid }, 'completed 463 token recovery issuance')
+    await exchangeTokens(receiving, from, await resolveTcTokenJid(from, inner.signalRepository.lidMapping.getLIDForPN))
+    config.logger.debug({ from }, 'completed 463 token recovery issuance')
   } catch (error) {
-    config.logger.debug({ from: jid, error }, 'failed 463 token recovery issuance')
+    config.logger.debug({ from, err: (error as Error).message }, 'failed 463 token recovery issuance')
   } finally {
-    inFlight463Recoveries.delete(jid)
+    inFlight463Recoveries.delete(from)
   }
 }

@@ -5,22 +5,21 @@ import { StatusError } from '../../Types/status-error'
 import { assertMeId } from '../../Utils/auth-utils'
 import { unixTimestampSeconds } from '../../Utils/numbers'
 import { getCallStatusFromNode } from '../../Utils/stanza-status'
-import { binaryNodeToString, getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
+import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
 import { queryAnswered } from '../query-answered'
+import type { MessagesSocket } from '../sending'
 import { acknowledge } from './acks'
+import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
 /** Calls are reported, not taken part in. */
 export async function handleCall(receiving: ReceivingState, node: BinaryNode): Promise<void> {
-  const { inner, config } = receiving
   try {
-    const call = await withOffer(receiving, readCall(node))
-    emit(inner, 'call', [call])
-    storeInChat(receiving, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
+    emit(receiving.inner, 'call', [await withOffer(receiving, readCall(node))])
   } catch (error) {
-    config.logger.error({ error, node: binaryNodeToString(node) }, 'error in handling call')
+    receiving.config.logger.error({ error, node: outlineOf(node) }, 'error in handling call')
   }
   await acknowledge(receiving, node)
 }
@@ -66,7 +65,13 @@ async function withOffer({ callOfferCache }: ReceivingState, call: WACallEvent):
 }
 
 /** A missed call and a call to a group stand in the chat like messages. */
-async function storeInChat({ inner }: ReceivingState, call: WACallEvent): Promise<void> {
+export function keepCallsInChats({ inner }: ReceivingState): void {
+  inner.ev.on('call', ([call]) => {
+    if (call) storeInChat(inner, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
+  })
+}
+
+async function storeInChat({ upsertMessage }: MessagesSocket, call: WACallEvent): Promise<void> {
   const content = call.status === 'timeout' ? { messageStubType: missedCall(call) } : groupCall(call)
   if (!content) return
   const message = proto.WebMessageInfo.fromObject({
@@ -74,7 +79,7 @@ async function storeInChat({ inner }: ReceivingState, call: WACallEvent): Promis
     messageTimestamp: unixTimestampSeconds(call.date),
     ...content,
   }) as WAMessage
-  await inner.upsertMessage(message, call.offline ? 'append' : 'notify')
+  await upsertMessage(message, call.offline ? 'append' : 'notify')
 }
 
 function missedCall({ isGroup, isVideo }: WACallEvent): WAMessageStubType {

@@ -10,7 +10,7 @@ import { extendLayer } from '../layer'
 import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
 import { sendMessageAck } from './acks'
-import { rejectCall } from './calls'
+import { keepCallsInChats, rejectCall } from './calls'
 import { keepTokenIndex, newTokenIndex } from './notifications/contact-tokens'
 import { fetchMessageHistory, requestPlaceholderResend } from './phone-requests'
 import { sendRetryRequest } from './retry-requests'
@@ -39,10 +39,13 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
 
   processUpserted(receiving)
   routeStanzas(receiving)
-  keepTokenIndex(receiving)
+  keepCallsInChats(receiving)
   inner.ev.on('connection.update', ({ isOnline }) => {
-    if (isOnline !== undefined) receiving.sendActiveReceipts = isOnline
+    if (isOnline === undefined) return
+    receiving.sendActiveReceipts = isOnline
+    config.logger.trace(`sendActiveReceipts set to "${isOnline}"`)
   })
+  keepTokenIndex(receiving)
   inner.registerSocketEndHandler(async () => {
     // What is being decrypted can't be decrypted again: the app must still hear of it
     await inner.messageMutex.mutex(() => {})

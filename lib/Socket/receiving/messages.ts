@@ -2,11 +2,12 @@ import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { decryptMessageNode, type ReceivedMessage } from '../../Utils/decrypt-wa-message'
 import { cleanMessage } from '../../Utils/message-keys'
 import { NACK_REASONS } from '../../Utils/stanza-errors'
-import { binaryNodeToString, getBinaryNodeChild } from '../../WABinary/generic-utils'
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { areJidsSameUser, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'
 import { answerMessage } from './message-answers'
+import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
 /**
@@ -77,5 +78,5 @@ async function learnAddresses({ inner, config }: ReceivingState, key: WAMessageK
 }
 
 function reportFailure({ config }: ReceivingState, node: BinaryNode, error: unknown): void {
-  config.logger.error({ error, node: binaryNodeToString(node) }, 'error in handling message')
+  config.logger.error({ error, node: outlineOf(node) }, 'error in handling message')
 }

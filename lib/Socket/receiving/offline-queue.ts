@@ -1,26 +1,42 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { BinaryNode } from '../../WABinary/types'
 
-const MOST_IN_A_ROW = 10
+interface OfflineNodeTools {
+  isWsOpen(): boolean
+  onUnexpectedError(error: unknown, context: string): void
+  /** Completes on the next turn of the event loop. */
+  yieldToEventLoop(): Promise<unknown>
+}
 
 /**
- * Works things off one at a time in the order of their arrival, for as long as the link is open. Whatever is left then
- * was not acknowledged and comes again. Everything else gets a turn in between. The work reports its own failures.
+ * Works off what the service had held for this device: one stanza at a time in the order of arrival, for as long as the
+ * link is open. Whatever is left then was not acknowledged and comes again. Everything else gets a turn in between.
  */
-export function makeQueue<T>(work: (item: T) => Promise<void>, isOpen: () => boolean): (item: T) => void {
-  const waiting: T[] = []
-  let isRunning = false
+export function makeOfflineNodeProcessor<Kind extends string>(
+  handlers: Record<Kind, (node: BinaryNode) => Promise<void>>,
+  { isWsOpen, onUnexpectedError, yieldToEventLoop }: OfflineNodeTools,
+  batchSize = 10,
+) {
+  const waiting: { kind: Kind; node: BinaryNode }[] = []
+  let isDraining = false
 
-  async function run(): Promise<void> {
-    isRunning = true
-    for (let done = 1; waiting.length && isOpen(); done++) {
-      await work(waiting.shift() as T)
-      if (done % MOST_IN_A_ROW === 0) await nextTurn()
+  async function drain(): Promise<void> {
+    isDraining = true
+    try {
+      for (let handled = 1; waiting.length && isWsOpen(); handled++) {
+        const { kind, node } = waiting.shift()!
+        await handlers[kind](node).catch(error => onUnexpectedError(error, `processing offline ${kind}`))
+        if (handled % batchSize === 0) await yieldToEventLoop()
+      }
+    } finally {
+      // In the step that found nothing more to do: what comes next starts a new drain
+      isDraining = false
     }
-    isRunning = false
   }
 
-  return item => {
-    waiting.push(item)
-    if (!isRunning) void run()
+  return {
+    enqueue(kind: Kind, node: BinaryNode): void {
+      waiting.push({ kind, node })
+      if (!isDraining) drain().catch(error => onUnexpectedError(error, 'processing offline nodes'))
+    },
   }
 }

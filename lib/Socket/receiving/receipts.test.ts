@@ -79,3 +79,17 @@ test('own messages are sent again to a device that asks, within limits', async (
   await receive({ id: 'B', from: GUEST, recipient: '300@s.whatsapp.net', type: 'retry' })
   expect(sendMessagesAgain).toHaveBeenCalledTimes(5)
 })
+
+test('what waits when the socket ends is left for the next one', async () => {
+  let finishFirst = () => {}
+  vi.mocked(sendMessagesAgain).mockReturnValue(new Promise(resolve => (finishFirst = resolve)))
+  for (const id of ['A', 'B']) {
+    core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id, from: GUEST, type: 'retry' } })
+  }
+  await vi.waitFor(() => expect(sendMessagesAgain).toHaveBeenCalled())
+  await core.end()
+  finishFirst()
+  await new Promise(setImmediate)
+  expect(sendMessagesAgain).toHaveBeenCalledTimes(1)
+  expect(core.sent).toEqual([])
+})

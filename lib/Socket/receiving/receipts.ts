@@ -12,10 +12,13 @@ import type { ReceivingState } from './state'
 
 /** A device tells what became of messages, or asks for one again that it could not read. */
 export async function handleReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+  const { receiptMutex, ended } = receiving.inner
   try {
-    await receiving.inner.receiptMutex.mutex(() =>
-      node.attrs.type === 'retry' ? sendAgain(receiving, node) : reportStatus(receiving, node),
-    )
+    await receiptMutex.mutex(() => {
+      // Whatever waits when the socket ends comes again on the next one
+      if (ended.aborted) return
+      return node.attrs.type === 'retry' ? sendAgain(receiving, node) : reportStatus(receiving, node)
+    })
   } finally {
     await acknowledge(receiving, node)
   }
@@ -90,6 +93,7 @@ async function sendAgain(receiving: ReceivingState, node: BinaryNode): Promise<v
     logger.debug({ attrs, key }, 'recv retry request')
     await sendMessagesAgain(receiving, key, ids, node)
   } catch (error) {
-    logger.error({ key, ids, error }, 'error in sending message again')
+    const trace = error instanceof Error ? error.stack : 'Unknown error'
+    logger.error({ key, ids, trace }, 'error in sending message again')
   }
 }

@@ -1,3 +1,4 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { NACK_REASONS } from '../../Utils/stanza-errors'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -6,38 +7,41 @@ import { handleBadAck } from './bad-acks'
 import { handleCall } from './calls'
 import { handleMessage } from './messages'
 import { handleNotification } from './notifications'
-import { makeQueue } from './offline-queue'
+import { makeOfflineNodeProcessor } from './offline-queue'
 import { chatOfReceipt, handleReceipt } from './receipts'
-import type { ReceivingState, StanzaHandler } from './state'
-
-const HANDLERS: Record<string, StanzaHandler> = {
-  message: handleMessage,
-  call: handleCall,
-  receipt: handleReceipt,
-  notification: handleNotification,
-}
+import type { ReceivingState } from './state'
 
 /**
  * Takes everything that the service delivers to its handler: what it had held for us one after the other, and what
  * happens now at once.
  */
 export function routeStanzas(receiving: ReceivingState): void {
-  const { ws } = receiving.inner
-  const enqueue = makeQueue(
-    (node: BinaryNode) => handle(receiving, node, `processing offline ${node.tag}`),
-    () => ws.isOpen,
-  )
-  async function route(node: BinaryNode): Promise<void> {
+  const { ws, onUnexpectedError } = receiving.inner
+  const handlers = {
+    message: (node: BinaryNode) => handleMessage(receiving, node),
+    call: (node: BinaryNode) => handleCall(receiving, node),
+    receipt: (node: BinaryNode) => handleReceipt(receiving, node),
+    notification: (node: BinaryNode) => handleNotification(receiving, node),
+  }
+  type Kind = keyof typeof handlers
+  const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
+
+  async function processNode(kind: Kind, node: BinaryNode, context: string): Promise<void> {
     if (isIgnored(receiving, node)) {
-      await acknowledge(receiving, node, node.tag === 'message' ? NACK_REASONS.UnhandledError : undefined)
+      await acknowledge(receiving, node, kind === 'message' ? NACK_REASONS.UnhandledError : undefined)
     } else if (node.attrs.offline) {
-      enqueue(node)
+      offline.enqueue(kind, node)
     } else {
-      await handleLive(receiving, node)
+      await processNodeWithBuffer(receiving, node, context, handlers[kind])
     }
   }
-  for (const kind of Object.keys(HANDLERS)) ws.on(`CB:${kind}`, route)
-  ws.on('CB:ack,class:message', (node: BinaryNode) => handleBadAck(receiving, node))
+  ws.on('CB:message', (node: BinaryNode) => processNode('message', node, 'processing message'))
+  ws.on('CB:call', (node: BinaryNode) => processNode('call', node, 'handling call'))
+  ws.on('CB:receipt', (node: BinaryNode) => processNode('receipt', node, 'handling receipt'))
+  ws.on('CB:notification', (node: BinaryNode) => processNode('notification', node, 'handling notification'))
+  ws.on('CB:ack,class:message', (node: BinaryNode) => {
+    handleBadAck(receiving, node).catch(error => onUnexpectedError(error, 'handling bad ack'))
+  })
 }
 
 function isIgnored(receiving: ReceivingState, node: BinaryNode): boolean {
@@ -46,21 +50,17 @@ function isIgnored(receiving: ReceivingState, node: BinaryNode): boolean {
 }
 
 /** The app hears of everything that follows from the stanza in one go. */
-async function handleLive(receiving: ReceivingState, node: BinaryNode): Promise<void> {
-  const { ev, onUnexpectedError } = receiving.inner
+async function processNodeWithBuffer(
+  { inner: { ev, onUnexpectedError } }: ReceivingState,
+  node: BinaryNode,
+  context: string,
+  handle: (node: BinaryNode) => Promise<void>,
+): Promise<void> {
   ev.buffer()
-  await handle(receiving, node, `handling ${node.tag}`)
+  await handle(node).catch(error => onUnexpectedError(error, context))
   try {
     ev.flush()
   } catch (error) {
     onUnexpectedError(error, 'delivering events')
-  }
-}
-
-async function handle(receiving: ReceivingState, node: BinaryNode, context: string): Promise<void> {
-  try {
-    await HANDLERS[node.tag]?.(receiving, node)
-  } catch (error) {
-    receiving.inner.onUnexpectedError(error, context)
   }
 }

@@ -1,7 +1,6 @@
 import type { LRUCache } from 'lru-cache'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { makeMutex } from '../../Utils/make-mutex'
-import type { BinaryNode } from '../../WABinary/types'
 import type { MessagesSocket } from '../sending'
 import type { TokenIndex } from './notifications/contact-tokens'
 
@@ -23,6 +22,3 @@ export interface ReceivingState {
   /** The account is seen to be online, so its receipts say that messages have reached the user. */
   sendActiveReceipts: boolean
 }
-
-/** Deals with one stanza and answers it, whatever happens. A failure that it passes on is reported. */
-export type StanzaHandler = (receiving: ReceivingState, node: BinaryNode) => Promise<void>

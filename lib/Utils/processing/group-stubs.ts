@@ -43,8 +43,8 @@ export function processGroupStub({ message, chat, context }: Processing): void {
   const action = PARTICIPANT_ACTIONS.get(messageStubType)
   if (action) {
     const participants = parameters.map((record): GroupMetadataParticipant => JSON.parse(record))
-    const concernsMe = participants.some(({ phoneNumber }) => isSameUser(phoneNumber, creds.me?.id))
-    if (concernsMe && (action === 'add' || action === 'remove')) chat.readOnly = action === 'remove'
+    const participantsIncludesMe = participants.some(({ phoneNumber }) => isSameUser(phoneNumber, creds.me?.id))
+    if (participantsIncludesMe && (action === 'add' || action === 'remove')) chat.readOnly = action === 'remove'
     ev.emit('group-participants.update', { id, ...author, participants, action })
   }
 

@@ -24,13 +24,17 @@ export function onPicture({ inner }: ReceivingState, node: BinaryNode): Stub | u
 }
 
 /** Another device of the account has changed a setting. */
-export function onAccountSync({ inner }: ReceivingState, node: BinaryNode): undefined {
+export function onAccountSync({ inner, config }: ReceivingState, node: BinaryNode): undefined {
   const [change] = getAllBinaryNodeChildren(node)
   if (change?.tag === 'disappearing_mode') {
     const defaultDisappearingMode = {
       ephemeralExpiration: Number(change.attrs.duration) || 0,
       ephemeralSettingTimestamp: Number(change.attrs.t) || 0,
     }
+    config.logger.info(
+      { newDuration: defaultDisappearingMode.ephemeralExpiration },
+      'updated account disappearing mode',
+    )
     const { accountSettings } = inner.authState.creds
     emit(inner, 'creds.update', { accountSettings: { ...accountSettings, defaultDisappearingMode } })
   }

@@ -3,7 +3,13 @@ import type { TrustedContactTokenRow } from '../../../Types/auth'
 import { readTcTokenIndex } from '../../../Utils/tc-token-utils'
 import { logger, scriptedCore } from '../../test-core'
 import type { ReceivingState } from '../state'
-import { keepTokenIndex, newTokenIndex, onPrivacyToken, reissueToken, trackTcTokenJid } from './contact-tokens'
+import {
+  handlePrivacyTokenNotification,
+  keepTokenIndex,
+  newTokenIndex,
+  reissueTcTokenAfterIdentityChange,
+  trackTcTokenJid,
+} from './contact-tokens'
 
 const WEEK = 604_800
 const now = 2900 * WEEK
@@ -60,7 +66,7 @@ test('a token that comes just before the end is in the index of the next socket'
       },
     ],
   }
-  await onPrivacyToken(receiving, notification)
+  await handlePrivacyTokenNotification(receiving, notification)
   await end()
   expect(await readTcTokenIndex(keys)).toEqual(['2000@lid'])
   expect(await keys.get('tctoken', ['2000@lid'])).toEqual({ '2000@lid': { token, timestamp: '9' } })
@@ -71,7 +77,7 @@ test('a contact with a new identity gets the own token again, if they had one th
   await keys.set({
     tctoken: { '2000@lid': { token, senderTimestamp: now - 1 }, '3000@lid': { token, senderTimestamp: old } },
   })
-  for (const jid of ['2000:0@lid', '3000@lid', '4000@lid']) reissueToken(receiving, jid)
+  for (const jid of ['2000:0@lid', '3000@lid', '4000@lid']) reissueTcTokenAfterIdentityChange(receiving, jid)
   await vi.waitFor(() => expect(issuePrivacyTokens).toHaveBeenCalled())
   await new Promise(setImmediate)
   expect(issuePrivacyTokens.mock.calls).toEqual([[['200:0@s.whatsapp.net'], now - 1]])

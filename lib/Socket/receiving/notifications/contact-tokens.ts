@@ -12,6 +12,7 @@ import {
   withoutToken,
   withTcTokens,
 } from '../../../Utils/tc-token-utils'
+import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import { isLidUser, jidNormalizedUser } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import type { ReceivingState } from '../state'
@@ -35,20 +36,26 @@ export function keepTokenIndex(receiving: ReceivingState): void {
   inner.ev.on('connection.update', ({ isOnline }) => {
     if (!isOnline || Date.now() - tokenIndex.prunedAt < TimeMs.Day) return
     tokenIndex.prunedAt = Date.now()
-    void pruneExpiredTokens(receiving)
+    void pruneExpiredTcTokens(receiving)
   })
-  inner.registerSocketEndHandler(() => saveIndex(receiving))
+  inner.registerSocketEndHandler(() => flushTcTokenIndex(receiving))
 }
 
 /** Remembers that a token was stored under this address. */
 export function trackTcTokenJid(receiving: ReceivingState, storageJid: string): void {
-  const { inner, tokenIndex } = receiving
-  tokenIndex.unsaved.add(storageJid)
-  clearTimeout(tokenIndex.saving)
-  if (!inner.ended.aborted) tokenIndex.saving = setTimeout(() => saveIndex(receiving), SAVE_DELAY_MS)
+  const { unsaved } = receiving.tokenIndex
+  if (unsaved.has(storageJid)) return
+  unsaved.add(storageJid)
+  scheduleTcTokenIndexSave(receiving)
 }
 
-async function saveIndex({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
+function scheduleTcTokenIndexSave(receiving: ReceivingState): void {
+  const { inner, tokenIndex } = receiving
+  clearTimeout(tokenIndex.saving)
+  if (!inner.ended.aborted) tokenIndex.saving = setTimeout(() => flushTcTokenIndex(receiving), SAVE_DELAY_MS)
+}
+
+async function flushTcTokenIndex({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
   const { keys } = inner.authState
   clearTimeout(tokenIndex.saving)
   const jids = [...tokenIndex.unsaved]
@@ -61,11 +68,11 @@ async function saveIndex({ inner, config, tokenIndex }: ReceivingState): Promise
     })
     for (const jid of jids) tokenIndex.unsaved.delete(jid)
   } catch (error) {
-    config.logger.warn({ error }, 'failed to save tctoken index')
+    config.logger.warn({ err: (error as Error).message }, 'failed to save tctoken index')
   }
 }
 
-async function pruneExpiredTokens({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
+async function pruneExpiredTcTokens({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
   const { keys } = inner.authState
   try {
     await withTcTokens(keys, async () => {
@@ -73,19 +80,22 @@ async function pruneExpiredTokens({ inner, config, tokenIndex }: ReceivingState)
       const rows = await keys.get('tctoken', jids)
       const remaining: string[] = []
       const changes: Record<string, TrustedContactTokenRow | null> = {}
+      let mutated = 0
       for (const jid of jids) {
         const row = rows[jid]
         const rest = row ? withoutExpired(row) : null
         if (rest) remaining.push(jid)
-        if (row && rest !== row) changes[jid] = rest
+        if (row && rest === row) continue
+        if (row) changes[jid] = rest
+        mutated++
       }
-      if (remaining.length === jids.length && !Object.keys(changes).length) return
+      if (!mutated) return
       const index = { token: Buffer.from(JSON.stringify(remaining)) }
       await keys.set({ tctoken: { ...changes, [TC_TOKEN_INDEX_KEY]: index } })
-      config.logger.debug({ remaining: remaining.length }, 'pruned expired tctokens')
+      config.logger.debug({ mutated, remaining: remaining.length }, 'pruned expired tctokens')
     })
   } catch (error) {
-    config.logger.warn({ error }, 'failed to prune expired tctokens')
+    config.logger.warn({ err: (error as Error).message }, 'failed to prune expired tctokens')
   }
 }
 
@@ -97,11 +107,14 @@ function withoutExpired(row: TrustedContactTokenRow): TrustedContactTokenRow | n
 }
 
 /** A contact gives this account a token. */
-export async function onPrivacyToken(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+export async function handlePrivacyTokenNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+  if (!getBinaryNodeChild(node, 'tokens')) return
   const { getLIDForPN } = receiving.inner.signalRepository.lidMapping
-  const { from, sender_lid } = node.attrs
-  const contact = isLidUser(sender_lid) ? sender_lid : from
-  await storeTokens(receiving, node, await resolveTcTokenJid(jidNormalizedUser(contact), getLIDForPN))
+  const { sender_lid } = node.attrs
+  const from = jidNormalizedUser(node.attrs.from)
+  const storageJid = isLidUser(sender_lid) ? jidNormalizedUser(sender_lid) : await resolveTcTokenJid(from, getLIDForPN)
+  receiving.config.logger.debug({ from, storageJid }, 'processing privacy token notification')
+  await storeTokens(receiving, node, storageJid)
 }
 
 const storeTokens = (receiving: ReceivingState, result: BinaryNode, storageJid: string): Promise<void> =>
@@ -128,17 +141,21 @@ export async function exchangeTokens(
 }
 
 /** A contact with a new identity has lost the own token, if they had one. Nobody waits for it to be given again. */
-export function reissueToken(receiving: ReceivingState, from: string): void {
+export function reissueTcTokenAfterIdentityChange(receiving: ReceivingState, from: string): void {
   const { inner, config } = receiving
   const { keys } = inner.authState
-  const contact = jidNormalizedUser(from)
+  const jid = jidNormalizedUser(from)
   const reissue = async () => {
-    const storageJid = await resolveTcTokenJid(contact, inner.signalRepository.lidMapping.getLIDForPN)
+    const storageJid = await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN)
     const row = await readTcToken(keys, storageJid)
-    if (isTcTokenExpired(row?.senderTimestamp)) return
-    await exchangeTokens(receiving, contact, storageJid, row?.senderTimestamp)
+    const { senderTimestamp } = row ?? {}
+    if (isTcTokenExpired(senderTimestamp)) return
+    config.logger.debug({ jid, senderTimestamp }, 'identity changed, re-issuing tctoken')
+    await exchangeTokens(receiving, jid, storageJid, senderTimestamp)
   }
   keys
     .outsideTransaction(reissue)
-    .catch(error => config.logger.debug({ contact, error }, 'failed to re-issue tctoken after identity change'))
+    .catch(({ message: err }) =>
+      config.logger.debug({ jid: from, err }, 'failed to re-issue tctoken after identity change'),
+    )
 }

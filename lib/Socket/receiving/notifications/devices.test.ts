@@ -3,12 +3,13 @@ import { makeMutex } from '../../../Utils/make-mutex'
 import { makeTimedCache } from '../../../Utils/timed-cache'
 import { logger } from '../../test-core'
 import type { ReceivingState } from '../state'
-import { onDevices } from './devices'
+import { handleDevicesNotification } from './devices'
 
 test('cached device lists follow their users, and removed devices lose their sessions', async () => {
   const userDevicesCache = makeTimedCache({ seconds: 60 })
   const deleteSession = vi.fn()
-  const inner = { userDevicesCache, devicesMutex: makeMutex(), signalRepository: { deleteSession } }
+  const authState = { creds: { me: { id: '100:7@s.whatsapp.net' } } }
+  const inner = { userDevicesCache, devicesMutex: makeMutex(), signalRepository: { deleteSession }, authState }
   userDevicesCache.set('200', [
     { user: '200', device: 0 },
     { user: '200', device: 1 },
@@ -24,7 +25,7 @@ test('cached device lists follow their users, and removed devices lose their ses
   for (const [tag, devices, cached] of steps) {
     const content = devices.map(jid => ({ tag: 'device', attrs: { jid } }))
     const node = { tag: 'notification', attrs: {}, content: [{ tag, attrs: {}, content }] }
-    await onDevices({ inner, config: { logger } } as unknown as ReceivingState, node)
+    await handleDevicesNotification({ inner, config: { logger } } as unknown as ReceivingState, node)
     const list = await userDevicesCache.get<{ device: number }[]>('200')
     expect([tag, list?.map(({ device }) => device)]).toEqual([tag, cached])
   }

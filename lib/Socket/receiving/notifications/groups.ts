@@ -35,7 +35,7 @@ const CHANGES = new Map<string, ReadChange>([
 ])
 
 /** A group was created or has changed, as the first child tells. */
-export function onGroupChange(receiving: ReceivingState, node: BinaryNode): Stub | undefined {
+export function handleGroupNotification(receiving: ReceivingState, node: BinaryNode): Stub | undefined {
   const [change] = getAllBinaryNodeChildren(node)
   if (change?.tag === 'create') return onCreated(receiving, change, node.attrs)
   return change && CHANGES.get(change.tag)?.(change, node.attrs)
@@ -61,8 +61,10 @@ const stubIfTold = (type: Type, told: string[]) => (told.length ? stub(type, ...
 const textOf = (node: BinaryNode | undefined): string[] =>
   node?.content?.length ? [Buffer.from(node.content as Uint8Array).toString()] : []
 
-const approvalOf = (change: BinaryNode): string[] =>
-  getBinaryNodeChildren(change, 'group_join').map(({ attrs }) => attrs.state ?? '')
+const approvalOf = (change: BinaryNode): string[] => {
+  const join = getBinaryNodeChild(change, 'group_join')
+  return join ? [join.attrs.state ?? ''] : []
+}
 
 /** Stub parameters are text. */
 const participantsOf = (change: BinaryNode): string[] =>

@@ -164,6 +164,20 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
   ],
   [
+    'a newsletter has another name, told in both forms',
+    node(
+      'mex',
+      { from: '5@newsletter' },
+      { ...text('update', '{"data":{}}'), attrs: { op_name: 'NotificationNewsletterUpdate' } },
+      text(
+        'mex',
+        '{"operation":"NotificationNewsletterUpdate","updates":[{"jid":"5@newsletter","settings":{"name":"News"}}]}',
+      ),
+    ),
+    { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News' } } },
+  ],
+  ['a document is cut', node('mex', {}, { ...text('update', '{"da'), attrs: { op_name: 'any' } }), {}],
+  [
     'a document reports errors',
     json('MessageCappingInfoNotification', {
       data: { xwa2_notify_new_chat_messages_capping_info_update: { left: 1 } },

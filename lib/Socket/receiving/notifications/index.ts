@@ -5,27 +5,27 @@ import type { BinaryNode } from '../../../WABinary/types'
 import { acknowledge } from '../acks'
 import type { ReceivingState } from '../state'
 import { onAccountSync, onMediaRetry, onPicture, onServerSync } from './account'
-import { onPrivacyToken } from './contact-tokens'
-import { onDevices } from './devices'
-import { onGroupChange } from './groups'
-import { onEncrypt } from './keys'
-import { onMex } from './mex'
-import { onNewsletter } from './newsletters'
+import { handlePrivacyTokenNotification } from './contact-tokens'
+import { handleDevicesNotification } from './devices'
+import { handleGroupNotification } from './groups'
+import { handleEncryptNotification } from './keys'
+import { handleMexNotification } from './mex'
+import { handleNewsletterNotification } from './newsletters'
 import { onPairingCode } from './pairing-code'
 import type { NotificationHandler, Stub } from './stub'
 
 const HANDLERS = new Map<string | undefined, NotificationHandler>([
   ['account_sync', onAccountSync],
-  ['devices', onDevices],
-  ['encrypt', onEncrypt],
+  ['devices', handleDevicesNotification],
+  ['encrypt', handleEncryptNotification],
   ['link_code_companion_reg', onPairingCode],
   ['mediaretry', onMediaRetry],
-  ['mex', onMex],
-  ['newsletter', onNewsletter],
+  ['mex', handleMexNotification],
+  ['newsletter', handleNewsletterNotification],
   ['picture', onPicture],
-  ['privacy_token', onPrivacyToken],
+  ['privacy_token', handlePrivacyTokenNotification],
   ['server_sync', onServerSync],
-  ['w:gp2', onGroupChange],
+  ['w:gp2', handleGroupNotification],
 ])
 
 /** What the service tells beside messages, one notification at a time. Some of it leaves a trace in a chat. */
@@ -33,12 +33,18 @@ export async function handleNotification(receiving: ReceivingState, node: Binary
   const { inner } = receiving
   try {
     await inner.notificationMutex.mutex(async () => {
-      const stub = await HANDLERS.get(node.attrs.type)?.(receiving, node)
+      // Whatever waits when the socket ends comes again on the next one
+      if (inner.ended.aborted) return
+      const stub = await processNotification(receiving, node)
       if (stub) await inner.upsertMessage(stubMessage(node, stub, inner.authState.creds.me?.id), 'append')
     })
   } finally {
     await acknowledge(receiving, node)
   }
+}
+
+async function processNotification(receiving: ReceivingState, node: BinaryNode): Promise<Stub | undefined> {
+  return HANDLERS.get(node.attrs.type)?.(receiving, node)
 }
 
 function stubMessage(node: BinaryNode, { key, ...stub }: Stub, meId: string | undefined): WAMessage {
@@ -47,8 +53,8 @@ function stubMessage(node: BinaryNode, { key, ...stub }: Stub, meId: string | un
   const fromMe = isSameUser(participant || from, meId)
   return {
     key: { remoteJid: from, fromMe, id, participant, participantAlt, participantUsername, addressingMode, ...key },
-    participant,
     messageTimestamp: Number(t) || 0,
     ...stub,
+    participant: stub.participant ?? participant,
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { logger, scriptedCore } from '../../test-core'
 import type { ReceivingState } from '../state'
-import { onEncrypt } from './keys'
+import { handleEncryptNotification } from './keys'
 
 test('publishes pre-keys when the service has fewer than five, and begins a new session with a new identity', async () => {
   const core = scriptedCore()
@@ -10,7 +10,7 @@ test('publishes pre-keys when the service has fewer than five, and begins a new 
   const inner = Object.assign(core, { uploadPreKeys, assertSessions })
   const receiving = { inner, config: { logger }, identityAssertDebounce: new Map() } as unknown as ReceivingState
   const notify = (from: string, tag: string, attrs = {}) =>
-    onEncrypt(receiving, { tag: 'notification', attrs: { from }, content: [{ tag, attrs }] })
+    handleEncryptNotification(receiving, { tag: 'notification', attrs: { from }, content: [{ tag, attrs }] })
 
   await notify('@s.whatsapp.net', 'count', { value: '5' })
   expect(uploadPreKeys).not.toHaveBeenCalled()

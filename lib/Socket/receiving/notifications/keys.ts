@@ -1,18 +1,22 @@
 import { MIN_PREKEY_COUNT } from '../../../Defaults/constants'
 import { handleIdentityChange } from '../../../Utils/identity-change-handler'
-import { binaryNodeToString, getBinaryNodeChild } from '../../../WABinary/generic-utils'
+import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
+import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
-import { reissueToken } from './contact-tokens'
+import { reissueTcTokenAfterIdentityChange } from './contact-tokens'
 
 /** The service runs out of this device's one-time pre-keys, or a contact has a new identity. */
-export async function onEncrypt(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+export async function handleEncryptNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { inner, config, identityAssertDebounce: debounceCache } = receiving
   if (node.attrs.from === USER_SERVER_JID) {
-    const count = Number(getBinaryNodeChild(node, 'count')?.attrs.value)
-    config.logger.debug({ count }, 'recv pre-key count')
-    if (count < MIN_PREKEY_COUNT) await inner.uploadPreKeys()
+    const stock = getBinaryNodeChild(node, 'count')
+    if (!stock) return
+    const count = Number(stock.attrs.value)
+    const shouldUploadMorePreKeys = count < MIN_PREKEY_COUNT
+    config.logger.debug({ count, shouldUploadMorePreKeys }, 'recv pre-key count')
+    if (shouldUploadMorePreKeys) await inner.uploadPreKeys()
     return
   }
   const { me } = inner.authState.creds
@@ -23,8 +27,7 @@ export async function onEncrypt(receiving: ReceivingState, node: BinaryNode): Pr
     assertSessions: inner.assertSessions,
     debounceCache,
     logger: config.logger,
-    onBeforeSessionRefresh: jid => reissueToken(receiving, jid),
+    onBeforeSessionRefresh: jid => reissueTcTokenAfterIdentityChange(receiving, jid),
   })
-  if (action === 'no_identity_node')
-    config.logger.info({ node: binaryNodeToString(node) }, 'unknown encrypt notification')
+  if (action === 'no_identity_node') config.logger.info({ node: outlineOf(node) }, 'unknown encrypt notification')
 }

@@ -1,99 +1,92 @@
 import { TimeMs } from '../../../Defaults/constants'
 import { ReachoutTimelockEnforcementType } from '../../../Types/connection'
-import { binaryNodeToString, getAllBinaryNodeChildren, getBinaryNodeChild } from '../../../WABinary/generic-utils'
+import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { emit } from '../../emit'
+import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
+import { handleLegacyMexNewsletterNotification, type MexData, type MexDocument, readMexDocument } from './legacy-mex'
 
-/** News as a JSON document. The older form names its operation and lists `updates`, the newer one has `data`. */
-interface Document {
-  operation?: string
-  updates?: Update[]
-  errors?: unknown[]
-  data?: {
-    xwa2_notify_account_reachout_timelock?: ReachoutTimelockNews
-    xwa2_notify_new_chat_messages_capping_info_update?: Record<string, unknown>
-    xwa2_notify_linked_profiles?: Update
-  } | null
-}
-
-interface Update {
-  /** The newsletter, or the LID of whoever has linked profiles. */
-  jid?: string
-  user?: string
-  settings?: Record<string, unknown>
-  added_profiles?: (string | { pn?: string; jid?: string })[]
-}
-
-interface ReachoutTimelockNews {
-  is_active?: boolean
-  /** Seconds. */
-  time_enforcement_ends?: string
-  enforcement_type?: string
-}
+/** These come in the newer form and in the older one beside it, by which they are read. */
+const NEWSLETTER_OPERATIONS: ReadonlySet<string> = new Set([
+  'NotificationNewsletterUpdate',
+  'NotificationLinkedProfilesUpdates',
+  'NotificationNewsletterAdminPromote',
+  'NotificationNewsletterAdminDemote',
+  'NotificationNewsletterUserSettingChange',
+  'NotificationNewsletterJoin',
+  'NotificationNewsletterLeave',
+  'NotificationNewsletterStateChange',
+  'NotificationNewsletterAdminMetadataUpdate',
+  'NotificationNewsletterOwnerUpdate',
+  'NotificationNewsletterAdminInviteRevoke',
+  'NotificationNewsletterWamoSubStatusChange',
+  'NotificationNewsletterBlockUser',
+  'NotificationNewsletterPaidPartnership',
+  'NotificationNewsletterMilestone',
+  'NewsletterResponseStateUpdate',
+])
 
 /** Restrictions of the account, and some of what happens in newsletters. */
-export function onMex(receiving: ReceivingState, node: BinaryNode): undefined {
+export async function handleMexNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { logger } = receiving.config
-  const older = getBinaryNodeChild(node, 'mex')
-  const payload = older?.content ? older : (getBinaryNodeChild(node, 'update') ?? getAllBinaryNodeChildren(node)[0])
-  if (!payload?.content || Array.isArray(payload.content)) {
-    return void logger.warn({ node: binaryNodeToString(node) }, 'mex notification without a document')
+  const update = getBinaryNodeChild(node, 'update')
+  const opName = update?.attrs.op_name
+  if (!update || !opName) {
+    if (update) logger.warn({ node: outlineOf(node) }, 'mex notification missing op_name, fallback to legacy')
+    return handleLegacyMexNewsletterNotification(receiving, node)
   }
-  const document: Document = JSON.parse(Buffer.from(payload.content as Uint8Array).toString())
-  const operation = document.operation ?? payload.attrs.op_name
-  logger.info({ operation, errors: document.errors }, 'got mex notification')
-  if (!document.errors?.length) tellNews(receiving, operation, document, node.attrs.from ?? '')
+
+  let document: MexDocument
+  try {
+    document = readMexDocument(update.content)
+  } catch (err) {
+    return void logger.error({ err, opName }, 'failed to parse mex notification JSON')
+  }
+  const { errors, data } = document
+  if (errors?.length) return void logger.warn({ errors, opName }, 'mex notification has GQL errors')
+  if (!data) return void logger.warn({ opName }, 'mex notification has null data')
+
+  logger.debug({ opName }, 'processing mex notification')
+  if (opName === 'NotificationUserReachoutTimelockUpdate') handleReachoutTimelockNotification(receiving, data)
+  else if (opName === 'MessageCappingInfoNotification') handleMessageCappingNotification(receiving, data)
+  else if (NEWSLETTER_OPERATIONS.has(opName)) await handleLegacyMexNewsletterNotification(receiving, node)
+  else logger.debug({ opName }, 'unhandled mex notification')
 }
 
-function tellNews(
-  { inner, config }: ReceivingState,
-  operation: string | undefined,
-  { data, updates = data?.xwa2_notify_linked_profiles ? [data.xwa2_notify_linked_profiles] : [] }: Document,
-  author: string,
-): void {
-  switch (operation) {
-    case 'NotificationUserReachoutTimelockUpdate': {
-      const news = data?.xwa2_notify_account_reachout_timelock
-      if (news) emit(inner, 'connection.update', { reachoutTimeLock: readTimelock(news) })
-      break
-    }
-    case 'MessageCappingInfoNotification': {
-      const news = data?.xwa2_notify_new_chat_messages_capping_info_update
-      if (news) emit(inner, 'message-capping.update', news)
-      break
-    }
-    case 'NotificationNewsletterUpdate':
-      for (const { jid: id, settings: update } of updates) {
-        if (id && update && Object.keys(update).length) emit(inner, 'newsletter-settings.update', { id, update })
-      }
-      break
-    case 'NotificationNewsletterAdminPromote':
-      for (const { jid: id, user } of updates) {
-        const change = { action: 'promote', new_role: 'ADMIN' }
-        if (id && user) emit(inner, 'newsletter-participants.update', { id, author, user, ...change })
-      }
-      break
-    case 'NotificationLinkedProfilesUpdates':
-      // The chats layer stores what this event tells
-      for (const { jid: lid, added_profiles = [] } of updates) {
-        for (const profile of added_profiles) {
-          const pn = typeof profile === 'string' ? profile : (profile.pn ?? profile.jid)
-          if (lid && pn) emit(inner, 'lid-mapping.update', { lid, pn })
-        }
-      }
-      break
-    default:
-      config.logger.debug({ operation }, 'unhandled mex notification')
-  }
-}
+const ENFORCEMENT_TYPE_VALUES: ReadonlySet<unknown> = new Set(Object.values(ReachoutTimelockEnforcementType))
 
-function readTimelock({ is_active, time_enforcement_ends: ends, enforcement_type }: ReachoutTimelockNews) {
+const isValidEnforcementType = (value: unknown): value is ReachoutTimelockEnforcementType =>
+  ENFORCEMENT_TYPE_VALUES.has(value)
+
+/** For a while the account may not write to people whom it does not know, or may again. */
+function handleReachoutTimelockNotification({ inner, config }: ReceivingState, data: MexData): void {
+  const { logger } = config
+  const news = data.xwa2_notify_account_reachout_timelock
+  if (!news) {
+    logger.warn('reachout timelock notification missing payload')
+    return
+  }
+  const { is_active, time_enforcement_ends: ends, enforcement_type } = news
   const { DEFAULT } = ReachoutTimelockEnforcementType
-  if (!is_active) return { isActive: false, enforcementType: DEFAULT }
-  return {
-    isActive: true,
-    timeEnforcementEnds: new Date(ends ? Number(ends) * 1000 : Date.now() + TimeMs.Minute),
-    enforcementType: enforcement_type || DEFAULT,
+  if (!is_active) {
+    logger.info('reachout timelock restriction lifted')
+    emit(inner, 'connection.update', { reachoutTimeLock: { isActive: false, enforcementType: DEFAULT } })
+    return
+  }
+  const timeEnforcementEnds = new Date(ends ? Number(ends) * 1000 : Date.now() + TimeMs.Minute)
+  const enforcementType = isValidEnforcementType(enforcement_type) ? enforcement_type : DEFAULT
+  logger.info({ enforcementType, timeEnforcementEnds }, 'reachout timelock restriction set')
+  emit(inner, 'connection.update', { reachoutTimeLock: { isActive: true, timeEnforcementEnds, enforcementType } })
+}
+
+/** How many new chats the account may still begin, in the service's own words. */
+function handleMessageCappingNotification({ inner, config }: ReceivingState, data: MexData): void {
+  const payload = data.xwa2_notify_new_chat_messages_capping_info_update
+  if (payload) {
+    config.logger.info('received message capping update')
+    emit(inner, 'message-capping.update', payload)
+  } else {
+    config.logger.warn('message capping notification missing payload')
   }
 }

@@ -1,7 +1,6 @@
 import { proto } from '../../../../ZIZidur'
 import { trimUndefined } from '../../../Utils/generics'
 import {
-  binaryNodeToString,
   getAllBinaryNodeChildren,
   getBinaryNodeChild,
   getBinaryNodeChildBuffer,
@@ -9,10 +8,11 @@ import {
 } from '../../../WABinary/generic-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { emit } from '../../emit'
+import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 
 /** What happens in a newsletter. */
-export async function onNewsletter(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+export async function handleNewsletterNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   for (const child of getAllBinaryNodeChildren(node)) await onNewsletterChild(receiving, node.attrs, child)
 }
 
@@ -23,6 +23,7 @@ async function onNewsletterChild(
 ): Promise<void> {
   const { inner, config } = receiving
   const { message_id: server_id = '', jid = '', action = '', role = '' } = child.attrs
+  config.logger.debug({ from: id, child: child.tag }, 'got newsletter notification')
   switch (child.tag) {
     case 'reaction': {
       const reaction = { code: getBinaryNodeChildString(child, 'reaction'), count: 1 }
@@ -41,7 +42,7 @@ async function onNewsletterChild(
     case 'message':
       return onPosted(receiving, id, child)
     default:
-      config.logger.warn({ child: binaryNodeToString(child) }, 'Unknown newsletter notification child')
+      config.logger.warn({ child: outlineOf(child) }, 'Unknown newsletter notification child')
   }
 }
 
@@ -57,6 +58,7 @@ async function onPosted({ inner, config }: ReceivingState, remoteJid: string, po
   try {
     const message = proto.Message.decode(plaintext)
     await inner.upsertMessage({ key, message, messageTimestamp: Number(t) || 0 }, 'append')
+    config.logger.debug({ key }, 'Processed plaintext newsletter message')
   } catch (error) {
     config.logger.error({ error, key }, 'Failed to decode plaintext newsletter message')
   }

@@ -28,11 +28,12 @@ async function finishPairing(
 ): Promise<void> {
   const { creds } = inner.authState
   const { pairingEphemeralKeyPair: ephemeral, signedIdentityKey: identity } = creds
-  const ref = required(registration, 'link_code_pairing_ref')
-  const phoneIdentity = required(registration, 'primary_identity_pub', 32)
-  const wrappedKey = required(registration, 'link_code_pairing_wrapped_primary_ephemeral_pub', 80)
+  const bytesOf = (child: string) => getBinaryNodeChildBuffer(registration, child)
+  const ref = toRequiredBuffer(bytesOf('link_code_pairing_ref'))
+  const phoneIdentity = toRequiredBuffer(bytesOf('primary_identity_pub'), 32)
+  const wrappedKey = toRequiredBuffer(bytesOf('link_code_pairing_wrapped_primary_ephemeral_pub'), 80)
 
-  const sharedKey = Curve.sharedKey(ephemeral.private, await unwrapWithCode(wrappedKey, pairingCode))
+  const sharedKey = Curve.sharedKey(ephemeral.private, await decipherLinkPublicKey(wrappedKey, pairingCode))
   const sharedIdentityKey = Curve.sharedKey(identity.private, phoneIdentity)
   const nonce = randomBytes(32)
   const secret = hkdf(Buffer.concat([sharedKey, sharedIdentityKey, nonce]), 32, { info: 'adv_secret' })
@@ -40,20 +41,18 @@ async function finishPairing(
   creds.advSecretKey = secret.toString('base64')
 
   const bundle = sealBundle(sharedKey, [identity.public, phoneIdentity, nonce])
-  await queryAnswered(inner, companionFinish(creds, ref, bundle))
+  await queryAnswered(inner, companionFinish(creds, inner.generateMessageTag(), ref, bundle))
   creds.registered = true
   emit(inner, 'creds.update', creds)
 }
 
-function required(parent: BinaryNode | undefined, child: string, length?: number): Uint8Array {
-  const bytes = getBinaryNodeChildBuffer(parent, child)
-  if (!bytes || (length && bytes.length !== length))
-    throw new StatusError('Invalid buffer', { statusCode: 400, data: child })
+function toRequiredBuffer(bytes: Uint8Array | undefined, length = bytes?.length): Uint8Array {
+  if (!bytes || bytes.length !== length) throw new StatusError('Invalid buffer', { statusCode: 400 })
   return bytes
 }
 
 /** The phone's ephemeral public key: salt (32 bytes), counter block (16), ciphertext (32). */
-async function unwrapWithCode(wrapped: Uint8Array, pairingCode: string): Promise<Uint8Array> {
+async function decipherLinkPublicKey(wrapped: Uint8Array, pairingCode: string): Promise<Uint8Array> {
   const key = await derivePairingCodeKey(pairingCode, wrapped.subarray(0, 32))
   return aesDecryptCTR(wrapped.subarray(48), key, wrapped.subarray(32, 48))
 }
@@ -68,11 +67,12 @@ function sealBundle(sharedKey: Uint8Array, content: Uint8Array[]): Uint8Array {
 
 const companionFinish = (
   { me, signedIdentityKey }: AuthenticationCreds,
+  id: string,
   ref: Uint8Array,
   wrappedBundle: Uint8Array,
 ): BinaryNode => ({
   tag: 'iq',
-  attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'md' },
+  attrs: { to: USER_SERVER_JID, type: 'set', id, xmlns: 'md' },
   content: [
     {
       tag: 'link_code_companion_reg',

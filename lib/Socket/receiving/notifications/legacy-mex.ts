@@ -1,0 +1,107 @@
+import type { LIDMapping } from '../../../Types/events'
+import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../../WABinary/generic-utils'
+import type { BinaryNode } from '../../../WABinary/types'
+import { emit } from '../../emit'
+import { outlineOf } from '../stanza-outline'
+import type { ReceivingState } from '../state'
+
+/** News as a JSON document. The older form names its operation and lists `updates`, the newer one has `data`. */
+export interface MexDocument {
+  operation?: string
+  updates?: Update[]
+  errors?: unknown[]
+  data?: MexData | null
+}
+
+export interface MexData {
+  xwa2_notify_account_reachout_timelock?: ReachoutTimelockNews
+  xwa2_notify_new_chat_messages_capping_info_update?: Record<string, unknown>
+  xwa2_notify_linked_profiles?: Update
+}
+
+interface Update {
+  /** The newsletter, or the LID of whoever has linked profiles. */
+  jid?: string
+  user?: string
+  settings?: Record<string, unknown>
+  added_profiles?: (string | { pn?: string; jid?: string })[]
+}
+
+interface ReachoutTimelockNews {
+  is_active?: boolean
+  /** Seconds. */
+  time_enforcement_ends?: string
+  enforcement_type?: string
+}
+
+export function readMexDocument(content: BinaryNode['content']): MexDocument {
+  const document: unknown = JSON.parse(Buffer.from(content as Uint8Array).toString())
+  if (typeof document !== 'object' || !document) throw new Error('not a document')
+  return document
+}
+
+/** What happens in newsletters, and who has linked profiles. */
+export async function handleLegacyMexNewsletterNotification(
+  receiving: ReceivingState,
+  node: BinaryNode,
+): Promise<undefined> {
+  const { logger } = receiving.config
+  const older = getBinaryNodeChild(node, 'mex')
+  const payload = older?.content ? older : (getBinaryNodeChild(node, 'update') ?? getAllBinaryNodeChildren(node)[0])
+  if (!payload?.content) return void logger.warn({ node: outlineOf(node) }, 'invalid mex newsletter notification')
+  if (Array.isArray(payload.content)) {
+    return void logger.warn({ payloadNode: outlineOf(payload) }, 'invalid mex newsletter notification payload format')
+  }
+
+  let document: MexDocument
+  try {
+    document = readMexDocument(payload.content)
+  } catch (err) {
+    return void logger.error({ err, node: outlineOf(node) }, 'failed to parse mex newsletter notification')
+  }
+  const linked = document.data?.xwa2_notify_linked_profiles
+  const { operation = payload.attrs.op_name, updates = linked && [linked] } = document
+  if (!operation || !Array.isArray(updates)) {
+    return void logger.warn({ operation }, 'invalid mex newsletter notification content')
+  }
+  logger.info({ operation, updates: updates.length }, 'got mex newsletter notification')
+  await tellNews(receiving, operation, updates, node.attrs.from ?? '')
+}
+
+async function tellNews(
+  { inner, config }: ReceivingState,
+  operation: string,
+  updates: Update[],
+  author: string,
+): Promise<void> {
+  switch (operation) {
+    case 'NotificationNewsletterUpdate':
+      for (const { jid: id, settings: update } of updates) {
+        if (id && update && Object.keys(update).length) emit(inner, 'newsletter-settings.update', { id, update })
+      }
+      break
+    case 'NotificationNewsletterAdminPromote':
+      for (const { jid: id, user } of updates) {
+        const change = { action: 'promote', new_role: 'ADMIN' }
+        if (id && user) emit(inner, 'newsletter-participants.update', { id, author, user, ...change })
+      }
+      break
+    case 'NotificationLinkedProfilesUpdates':
+      for (const update of updates) {
+        const pairs = linkedProfiles(update)
+        for (const pair of pairs) emit(inner, 'lid-mapping.update', pair)
+        await inner.signalRepository.lidMapping.storeLIDPNMappings(pairs)
+      }
+      break
+    default:
+      config.logger.info({ operation }, 'unhandled mex newsletter notification')
+  }
+}
+
+function linkedProfiles({ jid: lid, added_profiles: profiles }: Update): LIDMapping[] {
+  if (!Array.isArray(profiles)) return []
+  return profiles.flatMap(profile => {
+    const pn = typeof profile === 'string' ? profile : (profile?.pn ?? profile?.jid)
+    return lid && pn ? [{ lid, pn }] : []
+  })
+}
