@@ -3,14 +3,16 @@ import type { Logger } from '../Types/logger'
 import type { WAMessage, WAMessageContent } from '../Types/message'
 import type { SignalRepository } from '../Types/signal'
 import { getAllBinaryNodeChildren } from '../WABinary/generic-utils'
-import { isJidNewsletter } from '../WABinary/jid-utils'
+import { isHostedLidUser, isJidNewsletter, isLidUser, isPnUser } from '../WABinary/jid-utils'
 import type { BinaryNode } from '../WABinary/types'
-import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
+import { type DecodedMessage, decodeMessageNode, extractAddressingContext } from './decode-wa-message'
 import { unpadRandomMax16 } from './message-plaintext'
 import { getContentType } from './message-records'
-import { isKeyUsed, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
+import { isKeyUsed, isSessionRecordError, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
 
 export interface ReceivedMessage extends DecodedMessage {
+  /** "peer" when the own phone tells this device something that stands in no chat. */
+  category: string | undefined
   /** Fills the record with what the stanza says. Never fails: what can't be read leaves a stub that says why. */
   decrypt(): Promise<void>
 }
@@ -24,7 +26,49 @@ export function decryptMessageNode(
   logger: Logger,
 ): ReceivedMessage {
   const decoded = decodeMessageNode(stanza, meId, meLid)
-  return { ...decoded, decrypt: () => readContent(stanza, decoded, repository, logger) }
+  const decrypt = () => readContent(stanza, decoded, repository, logger)
+  return { ...decoded, category: stanza.attrs.category, decrypt }
+}
+
+/** The address to which the sessions with a sender belong: its LID, for which the service may have to be asked. */
+export async function getDecryptionJid(sender: string, { lidMapping }: SignalRepository): Promise<string> {
+  if (isLidUser(sender) || isHostedLidUser(sender)) return sender
+  return (await lidMapping.getLIDForPN(sender)) ?? sender
+}
+
+/** Learns the LID of a sender from the stanza, where nothing else has told it. The sessions move there. */
+export async function storeMappingFromEnvelope(
+  stanza: BinaryNode,
+  sender: string,
+  { lidMapping, migrateSession }: SignalRepository,
+  decryptionJid: string,
+  logger: Logger,
+): Promise<void> {
+  const { senderAlt: lid } = extractAddressingContext(stanza)
+  if (!lid || !isLidUser(lid) || !isPnUser(sender) || decryptionJid !== sender) return
+  try {
+    await lidMapping.storeLIDPNMappings([{ lid, pn: sender }])
+    await migrateSession(sender, lid)
+    logger.debug({ sender, lid }, 'Stored LID mapping from envelope')
+  } catch (error) {
+    logger.warn({ sender, lid, error }, 'Failed to store LID mapping')
+  }
+}
+
+/**
+ * A LID that the stanza tells is learned on the way. Without one nobody waits for the service: the repository finds the
+ * session by either address.
+ */
+async function learnAddress(
+  stanza: BinaryNode,
+  author: string,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<string> {
+  if (!isLidUser(extractAddressingContext(stanza).senderAlt)) return author
+  const jid = await getDecryptionJid(author, repository).catch(() => author)
+  await storeMappingFromEnvelope(stanza, author, repository, jid, logger)
+  return jid
 }
 
 async function readContent(
@@ -34,6 +78,7 @@ async function readContent(
   logger: Logger,
 ): Promise<void> {
   const { key } = fullMessage
+  const jid = await learnAddress(stanza, author, repository, logger)
   const failures: string[] = []
   for (const child of getAllBinaryNodeChildren(stanza)) {
     if (child.tag === 'verified_name') readVerifiedName(fullMessage, child, logger)
@@ -41,11 +86,12 @@ async function readContent(
     if (child.tag === 'enc' && child.attrs.count) fullMessage.retryCount = Number(child.attrs.count)
     if (!holdsMessage(child, sender)) continue
     try {
-      const part = await openPart(child, author, sender, repository)
+      const part = await openPart(child, { jid, author, sender }, repository)
       await learnSenderKey(part, fullMessage, author, repository, logger)
       fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
     } catch (error) {
-      logger.error({ key, error, type: child.attrs.type, sender, author }, 'failed to decrypt message')
+      const about = { key, type: child.attrs.type, sender, author, isSessionRecordError: isSessionRecordError(error) }
+      logger.error({ ...about, error }, 'failed to decrypt message')
       failures.push(error instanceof Error ? error.message : `${error}`)
     }
   }
@@ -65,8 +111,7 @@ const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
 
 async function openPart(
   { tag, attrs, content }: BinaryNode,
-  author: string,
-  sender: string,
+  { jid, author, sender }: { jid: string; author: string; sender: string },
   repository: SignalRepository,
 ): Promise<WAMessageContent> {
   const ciphertext = content as Uint8Array
@@ -76,7 +121,7 @@ async function openPart(
         return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext })
       case 'pkmsg':
       case 'msg':
-        return repository.decryptMessage({ jid: author, type: attrs.type, ciphertext })
+        return repository.decryptMessage({ jid, type: attrs.type, ciphertext })
       default:
         throw new Error(`Unknown e2e type: ${attrs.type}`)
     }

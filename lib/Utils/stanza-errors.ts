@@ -35,3 +35,11 @@ const OLD_GROUP_MESSAGE = 'Received message with old counter'
 /** The message was decrypted before: the service didn't hear of it and delivers it again. */
 export const isKeyUsed = (failure: string): boolean =>
   failure === MISSING_KEYS_ERROR_TEXT || failure.startsWith(OLD_GROUP_MESSAGE)
+
+export const DECRYPTION_RETRY_CONFIG = {
+  /** What a session library says when it knows nothing of the sender. */
+  sessionRecordErrors: ['No session record', 'SessionError: No session record'],
+} as const
+
+export const isSessionRecordError = (error: unknown): boolean =>
+  DECRYPTION_RETRY_CONFIG.sessionRecordErrors.some(text => `${error}`.includes(text))
