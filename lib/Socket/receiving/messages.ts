@@ -48,6 +48,8 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
     const { id = '', lid } = inner.authState.creds.me ?? {}
     cleanMessage(fullMessage, id, lid)
     await inner.upsertMessage(fullMessage, node.attrs.offline ? 'append' : 'notify')
+    // It has come by itself: if the phone was to be asked for it, it need not be
+    if (fullMessage.message) await inner.placeholderResendCache.del(node.attrs.id!)
   } catch (error) {
     reportFailure(receiving, node, error)
   }

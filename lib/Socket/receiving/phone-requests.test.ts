@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import { unpadRandomMax16 } from '../../Utils/message-plaintext'
+import { encodeWAMessage, unpadRandomMax16 } from '../../Utils/message-plaintext'
 import { makeSocket } from '../core'
 import { logger, scriptedCore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
@@ -15,6 +15,7 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   const encrypted: Uint8Array[] = []
   Object.assign(core.signalRepository, {
     validateSession: async () => ({ exists: true }),
+    decryptMessage: async ({ ciphertext }: { ciphertext: Uint8Array }) => ciphertext,
     async encryptMessage({ data }: { data: Uint8Array }) {
       encrypted.push(data)
       return { type: 'msg', ciphertext: data }
@@ -31,10 +32,11 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   }
   const early = socket.requestPlaceholderResend(key)
   await vi.advanceTimersByTimeAsync(1000)
-  socket.placeholderResendCache.del('A')
+  const enc = { tag: 'enc', attrs: { type: 'msg' }, content: encodeWAMessage({ conversation: 'Yes!' }) }
+  core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'A', from: key.remoteJid }, content: [enc] })
   await vi.advanceTimersByTimeAsync(1000)
   expect(await early).toBe('RESOLVED')
-  expect(core.sent).toEqual([])
+  expect(core.sent.splice(0)).toMatchObject([{ tag: 'receipt' }])
 
   const requestId = await ask()
   expect(core.sent).toMatchObject([{ tag: 'message', attrs: { id: requestId, category: 'peer' } }])
