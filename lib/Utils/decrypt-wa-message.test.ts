@@ -77,3 +77,30 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
   expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
   expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
 })
+
+test.each([
+  ['a LID that only the stanza tells', { sender_lid: '2000@lid' }, null, ['2000@lid', 'moved to 2000@lid']],
+  ['a LID that is known', { sender_lid: '2000@lid' }, '2000@lid', []],
+  ["the recipient's LID", { peer_recipient_lid: '3000@lid' }, null, []],
+])('%s', async (_, attrs, known, learned) => {
+  const events: string[] = []
+  const lidMapping = {
+    getLIDForPN: async () => known,
+    storeLIDPNMappings: async ([pair]: { lid: string }[]) => events.push(pair!.lid),
+  }
+  const migrateSession = async (_: string, to: string) => events.push(`moved to ${to}`)
+  const stanza = {
+    tag: 'message',
+    attrs: { id: 'A', from: '200@s.whatsapp.net', ...attrs },
+    content: [enc('msg', text)],
+  }
+  const { decrypt } = decryptMessageNode(
+    stanza,
+    '100:7@s.whatsapp.net',
+    '',
+    { ...repository, lidMapping, migrateSession } as unknown as SignalRepository,
+    pino({ level: 'silent' }),
+  )
+  await decrypt()
+  expect(events).toEqual(learned)
+})

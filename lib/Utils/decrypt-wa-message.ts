@@ -5,7 +5,7 @@ import type { SignalRepository } from '../Types/signal'
 import { getAllBinaryNodeChildren } from '../WABinary/generic-utils'
 import { isHostedLidUser, isJidNewsletter, isLidUser, isPnUser } from '../WABinary/jid-utils'
 import type { BinaryNode } from '../WABinary/types'
-import { type DecodedMessage, decodeMessageNode, extractAddressingContext } from './decode-wa-message'
+import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
 import { unpadRandomMax16 } from './message-plaintext'
 import { getContentType } from './message-records'
 import { isKeyUsed, isSessionRecordError, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
@@ -44,8 +44,8 @@ export async function storeMappingFromEnvelope(
   decryptionJid: string,
   logger: Logger,
 ): Promise<void> {
-  const { senderAlt: lid } = extractAddressingContext(stanza)
-  if (!lid || !isLidUser(lid) || !isPnUser(sender) || decryptionJid !== sender) return
+  const lid = lidOfSender(stanza)
+  if (!lid || !isPnUser(sender) || decryptionJid !== sender) return
   try {
     await lidMapping.storeLIDPNMappings([{ lid, pn: sender }])
     await migrateSession(sender, lid)
@@ -53,6 +53,12 @@ export async function storeMappingFromEnvelope(
   } catch (error) {
     logger.warn({ sender, lid, error }, 'Failed to store LID mapping')
   }
+}
+
+/** Where the account itself has written, the stanza may name the recipient's LID alone: that is not the sender's. */
+function lidOfSender({ attrs }: BinaryNode): string | undefined {
+  const lid = attrs.participant_lid || attrs.sender_lid
+  return isLidUser(lid) ? lid : undefined
 }
 
 /**
@@ -65,7 +71,7 @@ async function learnAddress(
   repository: SignalRepository,
   logger: Logger,
 ): Promise<string> {
-  if (!isLidUser(extractAddressingContext(stanza).senderAlt)) return author
+  if (!lidOfSender(stanza)) return author
   const jid = await getDecryptionJid(author, repository).catch(() => author)
   await storeMappingFromEnvelope(stanza, author, repository, jid, logger)
   return jid

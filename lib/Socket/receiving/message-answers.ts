@@ -139,6 +139,7 @@ async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WA
     } catch (error) {
       config.logger.error({ key, error }, 'Failed to send retry')
     }
+    // Before the pause: the sender may answer within it, under the same id, and this must not count for the answer
     await acknowledge(receiving, node, NACK_REASONS.UnhandledError)
     await pause(config.retryRequestDelayMs, inner.ended)
   })

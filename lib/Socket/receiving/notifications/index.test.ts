@@ -119,6 +119,14 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
+    'a group has a new picture, and only the notification says whose',
+    node('picture', { from: '1@g.us', participant: '9@lid' }, node('set', { id: '7' })),
+    {
+      'contacts.update': [{ id: '1@g.us', imgUrl: 'changed' }],
+      'messages.upsert': { messages: [{ participant: '9@lid', messageStubParameters: ['7'] }] },
+    },
+  ],
+  [
     'a guest has a new picture',
     node('picture', { from: '200:3@s.whatsapp.net' }, node('set', { id: '7' })),
     { 'contacts.update': [{ id: '200@s.whatsapp.net', imgUrl: 'changed' }] },
