@@ -286,6 +286,22 @@ describe('the end of a session', () => {
     expect(last('start-result')).toMatchObject({ status: 'failed', error: expect.stringContaining('EISDIR') })
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
+
+  it('a reconnect that fails for the moment is tried again', async () => {
+    write(auth, PAIRED)
+    const { logs } = boot()
+    await settle()
+    rmSync(join(auth, 'creds.json'))
+    mkdirSync(join(auth, 'creds.json'))
+    engine.sockets[0]?.close(428)
+    await pass(4000)
+    expect(logs().at(-1)).toContain('startSession failed: EISDIR')
+    rmSync(join(auth, 'creds.json'), { recursive: true })
+    write(auth, PAIRED)
+    await pass(4000)
+    expect(heldSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
+    expect(engine.sockets).toHaveLength(2)
+  })
 })
 
 it('keeps at most one live socket and its promises, whatever comes between', async () => {

@@ -137,7 +137,10 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
       return { status: currentStatus }
     } catch (error) {
       log('error', `startSession failed: ${failureText(error)}`, stackOf(error))
-      return superseded() ? { status: currentStatus } : { status: 'failed', error: failureText(error) }
+      if (superseded()) return { status: currentStatus }
+      // Nobody asked for this start, so nobody would ask again: one passing error must not leave the phone offline
+      if (options.skipWipe) scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
+      return { status: 'failed', error: failureText(error) }
     }
   }
 
