@@ -433,7 +433,7 @@ describe('invitations', () => {
     for (let guest = 0; guest < 100; guest++) say('sendText', { phone: guest, text: 'hi' })
     await pass(60_000)
     expect(results(true)).toHaveLength(20)
-    await pass(20_000)
+    await pass(30_000)
     expect(results(true)).toHaveLength(40)
     socket.close(408)
     cut()

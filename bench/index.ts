@@ -1,5 +1,5 @@
 /**
- * `npm run bench` runs every subject of this folder in a process of its own; `npm run bench schema` only that one.
+ * `npm run bench` runs every subject of this folder in a process of its own; `npm run bench schema noise` only these.
  * A subject is a file whose default export returns its measurements.
  */
 import { spawnSync } from 'node:child_process'
@@ -10,14 +10,16 @@ import type { Measurement } from './measure'
 
 const notSubjects = ['index.ts', 'measure.ts']
 
-function runAll(): boolean {
-  const files = readdirSync(new URL('.', import.meta.url)).filter(
-    name => name.endsWith('.ts') && !notSubjects.includes(name),
-  )
+const allSubjects = () =>
+  readdirSync(new URL('.', import.meta.url))
+    .filter(name => name.endsWith('.ts') && !notSubjects.includes(name))
+    .map(name => basename(name, '.ts'))
+
+function runEach(subjects: string[]): boolean {
   const runtime = [...process.execArgv, fileURLToPath(import.meta.url)]
-  const failed = files
-    .map(file => basename(file, '.ts'))
-    .filter(subject => spawnSync(process.execPath, [...runtime, subject], { stdio: 'inherit' }).status !== 0)
+  const failed = subjects.filter(
+    subject => spawnSync(process.execPath, [...runtime, subject], { stdio: 'inherit' }).status !== 0,
+  )
   console.log(failed.length ? `\nLimits do not hold: ${failed.join(', ')}` : '\nAll limits hold')
   return failed.length === 0
 }
@@ -33,5 +35,7 @@ async function runOne(subject: string): Promise<boolean> {
   return measurements.length > 0 && measurements.every(({ ratio, limit }) => ratio <= limit)
 }
 
-const [subject] = process.argv.slice(2)
-process.exitCode = (subject ? await runOne(subject) : runAll()) ? 0 : 1
+const subjects = process.argv.slice(2)
+const [only] = subjects
+const allHold = only && subjects.length === 1 ? await runOne(only) : runEach(only ? subjects : allSubjects())
+process.exitCode = allHold ? 0 : 1
