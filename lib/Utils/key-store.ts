@@ -11,7 +11,7 @@ import type {
 import type { CacheStore } from '../Types/config'
 import type { Logger } from '../Types/logger'
 import { makeKeyedMutex, makeMutex } from './make-mutex'
-import { acceptPreKeys, dropMissingDeletions } from './pre-key-manager'
+import { acceptPreKeys, validateDeletions } from './pre-key-manager'
 import { makeTimedCache } from './timed-cache'
 import { allEnded, pause } from './waiting'
 
@@ -89,7 +89,7 @@ export function addTransactionCapability(
     const writes = typesOf(data).map(type =>
       inTurn([type], async () => {
         const ofType: SignalDataSet = { [type]: data[type] }
-        if (type === 'pre-key') await dropMissingDeletions(ofType, store, logger)
+        if (type === 'pre-key') await validateDeletions(ofType, store, logger)
         await store.set(ofType)
       }),
     )

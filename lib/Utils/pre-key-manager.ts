@@ -8,7 +8,7 @@ import type { Logger } from '../Types/logger'
 const SKIPPED = 'Skipping deletion of non-existent pre-key'
 
 /** Takes the deletions of missing pre-keys out of the caller's data before it is written. */
-export async function dropMissingDeletions(data: SignalDataSet, store: SignalKeyStore, logger: Logger): Promise<void> {
+export async function validateDeletions(data: SignalDataSet, store: SignalKeyStore, logger: Logger): Promise<void> {
   const preKeys = data['pre-key'] ?? {}
   const deleted = Object.keys(preKeys).filter(id => preKeys[id] === null)
   if (!deleted.length) return

@@ -71,16 +71,24 @@ export function getMessageReportingToken(
 ): BinaryNode | undefined {
   const secret = message.messageContextInfo?.messageSecret
   if (!secret || !key.id) return undefined
-  const content = selectFields(encoded, REPORTED_FIELDS)
+  const content = extractReportingTokenContent(encoded, REPORTED_FIELDS)
   if (!content?.length) return undefined
 
   const chat = key.remoteJid ?? ''
   const participant = key.participant || chat
   const [sender, modifier] = key.fromMe ? [chat, participant] : [participant, chat]
-  const macKey = hkdf(secret, 32, { info: key.id + sender + modifier + MODIFICATION_TYPE })
+  const macKey = generateMsgSecretKey(MODIFICATION_TYPE, key.id, sender, modifier, secret)
   const token = hmacSign(content, macKey).subarray(0, TOKEN_LENGTH)
   return { tag: 'reporting', attrs: {}, content: [{ tag: 'reporting_token', attrs: { v: '2' }, content: token }] }
 }
+
+const generateMsgSecretKey = (
+  modificationType: string,
+  messageId: string,
+  sender: string,
+  modifier: string,
+  secret: Uint8Array,
+): Uint8Array => hkdf(secret, 32, { info: messageId + sender + modifier + modificationType })
 
 const VARINT = 0
 const FIXED64 = 1
@@ -88,7 +96,7 @@ const BYTES = 2
 const FIXED32 = 5
 
 /** The selected fields of an encoded record, lowest number first; nothing when the record is malformed. */
-function selectFields(data: Uint8Array, selection: Selection): Uint8Array | undefined {
+function extractReportingTokenContent(data: Uint8Array, selection: Selection): Uint8Array | undefined {
   const taken: { field: number; bytes: Uint8Array }[] = []
   for (let position = 0; position < data.length; ) {
     const tag = readUint32(data, position)
@@ -100,9 +108,12 @@ function selectFields(data: Uint8Array, selection: Selection): Uint8Array | unde
     if (wanted && (wanted === WHOLE || !value.nested)) {
       taken.push({ field, bytes: data.subarray(position, value.end) })
     } else if (wanted) {
-      const inner = selectFields(data.subarray(value.start, value.end), wanted === MESSAGE ? REPORTED_FIELDS : wanted)
+      const inner = extractReportingTokenContent(
+        data.subarray(value.start, value.end),
+        wanted === MESSAGE ? REPORTED_FIELDS : wanted,
+      )
       if (!inner) return undefined
-      const framed = [writeVarint(tag.value), writeVarint(inner.length), inner]
+      const framed = [encodeVarint(tag.value), encodeVarint(inner.length), inner]
       if (inner.length) taken.push({ field, bytes: Buffer.concat(framed) })
     }
     position = value.end
@@ -114,7 +125,7 @@ function locateValue(data: Uint8Array, start: number, wireType: number) {
   if (wireType === FIXED64) return { start, end: start + 8 }
   if (wireType === FIXED32) return { start, end: start + 4 }
   if (wireType === VARINT) {
-    const value = readVarint(data, start)
+    const value = decodeVarint(data, start)
     return value && { start, end: start + value.size }
   }
   if (wireType !== BYTES) return undefined
@@ -122,7 +133,7 @@ function locateValue(data: Uint8Array, start: number, wireType: number) {
   return length && { start: start + length.size, end: start + length.size + length.value, nested: true }
 }
 
-function readVarint(data: Uint8Array, start: number): { value: number; size: number } | undefined {
+function decodeVarint(data: Uint8Array, start: number): { value: number; size: number } | undefined {
   let value = 0
   for (let size = 1; size <= 6; size++) {
     const byte = data[start + size - 1]
@@ -134,11 +145,11 @@ function readVarint(data: Uint8Array, start: number): { value: number; size: num
 }
 
 function readUint32(data: Uint8Array, start: number) {
-  const number = readVarint(data, start)
+  const number = decodeVarint(data, start)
   return number && number.value <= 0xffffffff ? number : undefined
 }
 
-function writeVarint(value: number): Uint8Array {
+function encodeVarint(value: number): Uint8Array {
   const bytes: number[] = []
   for (; value > 0x7f; value >>>= 7) bytes.push((value & 0x7f) | 0x80)
   return Uint8Array.from([...bytes, value])
