@@ -1,5 +1,6 @@
 import { LEGACY_USER_SERVER, USER_SERVER } from '../Defaults/settings'
 import type { SignalKeyStore, TransactionalKeyStore, TrustedContactTokenRow } from '../Types/auth'
+import type { Logger } from '../Types/logger'
 import type { LIDMappingStore } from '../Types/signal'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../WABinary/generic-utils'
 import { isLidUser, jidDecode, jidNormalizedUser } from '../WABinary/jid-utils'
@@ -66,12 +67,17 @@ export function withoutToken({ senderTimestamp }: TrustedContactTokenRow): Trust
 export const readTcToken = (
   keys: TransactionalKeyStore,
   storageJid: string,
+  logger?: Logger,
 ): Promise<TrustedContactTokenRow | null | undefined> =>
   withTcTokens(keys, async () => {
     const row = await readRow(keys, storageJid)
     if (!row?.token?.length || !isTcTokenExpired(row.timestamp)) return row
+    logger?.debug({ jid: storageJid }, 'tctoken expired, clearing')
     const rest = withoutToken(row)
-    await keys.set({ tctoken: { [storageJid]: rest } })
+    // Not with the transaction, whose commit is tried for long: whoever reads can do without this
+    await keys
+      .outsideTransaction(() => keys.set({ tctoken: { [storageJid]: rest } }))
+      .catch(err => logger?.debug({ jid: storageJid, err }, 'failed to persist tctoken expiry cleanup'))
     return rest
   })
 

@@ -1,4 +1,6 @@
-import { readFile, rename, unlink, writeFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
+import { rename, unlink, writeFile } from 'node:fs/promises'
+import { setImmediate as turn } from 'node:timers/promises'
 import { Semaphore } from 'async-mutex'
 import { makeKeyedMutex } from './make-mutex'
 
@@ -20,9 +22,18 @@ const ifMissing = <T>(result: T) => {
   }
 }
 
-/** The file's text, or nothing when there is no such file. */
+/**
+ * The file's text, or nothing when there is no such file. It is read at once: every message takes some sessions, and to
+ * hand such a small file to another thread takes twenty times as long as to read it.
+ */
 export const readWholeFile = (path: string): Promise<string | undefined> =>
-  inTurn(path, () => readFile(path, 'utf8').catch(ifMissing(undefined)))
+  fileLocks.mutex(path, () => {
+    try {
+      return readFileSync(path, 'utf8')
+    } catch (error) {
+      return ifMissing(undefined)(error as NodeJS.ErrnoException)
+    }
+  })
 
 /** Takes the text when the file's turn has come. `flush` makes it outlast a power cut too. */
 export const writeWholeFile = (path: string, text: () => string, options?: { flush: boolean }): Promise<void> =>
@@ -34,13 +45,15 @@ export const writeWholeFile = (path: string, text: () => string, options?: { flu
 
 export const removeFile = (path: string): Promise<void> => inTurn(path, () => unlink(path).catch(ifMissing(undefined)))
 
-/** Works through a list of files a few at a time: a thousand tasks waiting in line cost more than their work. */
+/** Works through a list a few files at a time: a thousand tasks waiting in line cost more than their work. */
 export async function inBatches<T, R>(items: T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const begun: Promise<R>[] = []
   for (let first = 0; first < items.length; first += MAX_OPEN_FILES) {
     const batch = items.slice(first, first + MAX_OPEN_FILES).map(work)
     begun.push(...batch)
     await Promise.allSettled(batch)
+    // What was only read has let nothing else have its turn
+    if (first + MAX_OPEN_FILES < items.length) await turn()
   }
   return Promise.all(begun)
 }

@@ -23,16 +23,9 @@ export interface ContactTokens {
   row?: TrustedContactTokenRow | null
 }
 
-/** Nothing fails for want of a token; a service that insists on one will say so. */
 export async function readContactTokens({ inner, config }: SendingState, jid: string): Promise<ContactTokens> {
-  const { getLIDForPN } = inner.signalRepository.lidMapping
-  try {
-    const storageJid = await answerTo(resolveTcTokenJid(jid, getLIDForPN))
-    return { storageJid, row: await readTcToken(inner.authState.keys, storageJid) }
-  } catch (error) {
-    config.logger.debug({ jid, error }, 'failed to read the contact token')
-    return { storageJid: jid }
-  }
+  const storageJid = await answerTo(resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
+  return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
 }
 
 /** Tells the service whom this account trusts. The answer may hold what they have given in return. */

@@ -2,7 +2,7 @@ import { extractDeviceJids } from '../../Utils/signal'
 import { jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
-import { assertSessions } from './sessions'
+import { assertSessions, prepareSessions } from './sessions'
 import { answerTo, type SendingState } from './state'
 
 /** One device of a user, as the cache holds it. */
@@ -17,6 +17,8 @@ export interface CachedDevice {
 export interface UserDevice extends CachedDevice {
   jid: string
 }
+
+const jidOf = ({ user, server = '', device }: CachedDevice) => jidEncode(user, server, device)
 
 /**
  * The devices of these users. An address that names its device stands for itself; the others are looked up, in the cache
@@ -40,13 +42,16 @@ export async function getUSyncDevices(
 
   if (!useCache) logger.debug('not using cache for devices')
   const cached = useCache ? await readCache(sending, [...users.keys()]) : new Map<string, CachedDevice[]>()
-  for (const user of cached.keys()) users.delete(user)
+  for (const user of cached.keys()) {
+    logger.trace({ user }, 'using cache for devices')
+    users.delete(user)
+  }
   const found = users.size ? await askForDevices(sending, [...users.values()]) : new Map<string, CachedDevice[]>()
 
   const listed = [...cached.values(), ...found.values()]
     .flat()
     .filter(({ device }) => device !== 0 || !ignoreZeroDevices)
-    .map(entry => ({ ...entry, jid: jidEncode(entry.user, entry.server ?? '', entry.device) }))
+    .map(entry => ({ ...entry, jid: jidOf(entry) }))
   return [...named, ...listed]
 }
 
@@ -67,30 +72,32 @@ async function askForDevices(sending: SendingState, jids: string[]): Promise<Map
   const usync = new USyncQuery().withContext('message').withDeviceProtocol().withLIDProtocol()
   for (const jid of jids) usync.withUser(new USyncUser().withId(jid))
   const { list } = await answerTo(inner.executeUSyncQuery(usync))
-  await learnLIDs(sending, list)
 
   const { me } = inner.authState.creds
   const devices = new Map<string, CachedDevice[]>()
   for (const device of extractDeviceJids(list, me?.id ?? '', me?.lid, false)) {
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
-  await remember(sending, devices)
+  await Promise.all([remember(sending, devices), learnLIDs(sending, list, [...devices.values()].flat())])
   return devices
 }
 
-/** Sessions lie under the LID, so a user who has one gets a new session with their phone there. */
-async function learnLIDs(sending: SendingState, list: USyncResultEntry[]): Promise<void> {
+/**
+ * Sessions lie under the LID, so a user who has one gets a new session with their phone there. Whoever is asked about is
+ * about to be written to: the keys of their other devices are fetched at the same time.
+ */
+async function learnLIDs(sending: SendingState, list: USyncResultEntry[], devices: CachedDevice[]): Promise<void> {
   const { inner, config } = sending
   const mappings = list.flatMap(({ id: pn, lid }) => (lid ? [{ lid, pn }] : []))
   if (!mappings.length) return
   config.logger.trace('Storing LID maps from device call')
   await inner.signalRepository.lidMapping.storeLIDPNMappings(mappings)
   const lids = mappings.map(({ lid }) => lid)
-  try {
-    await assertSessions(sending, lids, true)
-  } catch (error) {
+  const renewPhones = assertSessions(sending, lids, true).catch(error => {
     config.logger.warn({ error, count: lids.length }, 'failed to assert sessions for newly mapped LIDs')
-  }
+  })
+  const others = devices.filter(({ device }) => device !== 0).map(jidOf)
+  await Promise.all([renewPhones, prepareSessions(sending, others)])
 }
 
 /** In the cache for the next messages, and in the store for the day when a user's sessions move to a LID. */

@@ -2,6 +2,7 @@ import type { Me } from '../../Types/auth'
 import type { WAMessageContent } from '../../Types/message'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import type { ContactTokens } from './contact-tokens'
 
 export interface RelayMessageOptions {
   messageId?: string
@@ -38,6 +39,8 @@ export interface Sealed {
   beginsSession: boolean
   /** The message as its recipients get it, for the reporting token. */
   reported?: WAMessageContent
+  /** Set when it goes to a person: only they have tokens. */
+  tokens?: ContactTokens
 }
 
 /** Is this one of the account's own addresses, whatever the device? */

@@ -1,9 +1,10 @@
-import type { Me } from '../../Types/auth'
 import type { WAMessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, writeRandomPadMax16 } from '../../Utils/message-plaintext'
+import { inBatches } from '../../Utils/whole-files'
 import type { BinaryNode } from '../../WABinary/types'
 import { isOwnUser } from './outgoing'
+import { prepareSessions } from './sessions'
 import type { SendingState } from './state'
 
 export interface ParticipantNodes {
@@ -39,25 +40,29 @@ export async function encryptForEach(
   const { inner, config } = sending
   if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false }
   const patched = await config.patchMessageBeforeSending(message, recipientJids)
-  const copies = Array.isArray(patched)
-    ? patched
-    : [...new Set(recipientJids)].map(recipientJid => ({ recipientJid, message: patched }))
-
-  const encode = encodingOnce()
-  const encrypted = await Promise.all(
-    copies.map(async ({ recipientJid: jid, message }) => {
-      try {
-        const own = dsmMessage && isOwnUser(inner.authState.creds.me as Me, jid)
-        const data = writeRandomPadMax16(encode(own ? dsmMessage : message))
-        const { type, ciphertext } = await inner.signalRepository.encryptMessage({ jid, data })
-        return { jid, type, ciphertext }
-      } catch (err) {
-        config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
-        return undefined
-      }
-    }),
+  const copies = new Map(
+    Array.isArray(patched)
+      ? patched.map(copy => [copy.recipientJid, copy.message])
+      : recipientJids.map(jid => [jid, patched]),
   )
-  const sealed = encrypted.filter(copy => copy !== undefined)
+  const jids = [...copies.keys()]
+  const encode = encodingOnce()
+  const encrypt = async (jid: string) => {
+    const isOwn = dsmMessage && isOwnUser(inner.authState.creds.me!, jid)
+    if (isOwn) config.logger.debug({ jid }, 'Using DSM for own device')
+    const data = writeRandomPadMax16(encode(isOwn ? dsmMessage : copies.get(jid)!))
+    return { jid, ...(await inner.signalRepository.encryptMessage({ jid, data })) }
+  }
+
+  // Nearly always there is a session. To look for it first would cost more than to fail now and then
+  const attempts = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
+  const lacking = jids.filter((_, at) => !attempts[at])
+  if (lacking.length) await prepareSessions(sending, lacking)
+  const others = await inBatches(lacking, jid =>
+    encrypt(jid).catch(err => void config.logger.error({ jid, err }, 'Failed to encrypt for recipient')),
+  )
+
+  const sealed = attempts.map(copy => copy ?? others.shift()).filter(copy => copy !== undefined)
   return {
     nodes: sealed.map(({ jid, type, ciphertext }) => ({
       tag: 'to',

@@ -1,4 +1,3 @@
-import type { AuthenticationCreds } from '../../Types/auth'
 import type { WAMessageContent } from '../../Types/message'
 import { assertMeId } from '../../Utils/auth-utils'
 import { generateMessageIDV2 } from '../../Utils/identifiers'
@@ -8,7 +7,7 @@ import { getMessageReportingToken, shouldIncludeReportingToken } from '../../Uti
 import { encodeSignedDeviceIdentity } from '../../Utils/validate-connection'
 import { isJidGroup, isJidNewsletter, isJidStatusBroadcast } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { issueTokenWhenDue, readContactTokens } from './contact-tokens'
+import { issueTokenWhenDue } from './contact-tokens'
 import type { Outgoing, RelayMessageOptions, Sealed } from './outgoing'
 import { sealAgain } from './resend'
 import { getMediaType, getMessageType } from './stanza-type'
@@ -28,7 +27,8 @@ export async function relayMessage(
 ): Promise<string> {
   const { inner, config } = sending
   const { creds, keys } = inner.authState
-  const id = options.messageId || generateMessageIDV2(assertMeId(creds))
+  const meId = assertMeId(creds)
+  const id = options.messageId || generateMessageIDV2(meId)
   const outgoing: Outgoing = { id, jid, message, options, me: creds.me!, encAttrs: encAttrsOf(message) }
 
   let hasLeft = false
@@ -37,7 +37,7 @@ export async function relayMessage(
     hasLeft = true
   }
   try {
-    await keys.transaction(send, outgoing.me.id)
+    await keys.transaction(send, meId)
   } catch (error) {
     // What has left can't be taken back, and whoever is told of a failure sends it again
     if (!hasLeft) throw error
@@ -51,17 +51,15 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
   const { id, jid, message, options } = outgoing
   const { participant, additionalAttributes, additionalNodes = [] } = options
   const isNewsletter = isJidNewsletter(jid)
-  const isToPerson = !isNewsletter && !isShared(jid) && !participant && additionalAttributes?.category !== 'peer'
 
-  const { content, attrs, beginsSession, reported } = await seal(sending, outgoing)
-  const tokens = isToPerson ? await readContactTokens(sending, jid) : undefined
+  const { content, attrs, beginsSession, reported, tokens } = await seal(sending, outgoing)
   const token = inner.serverProps.privacyTokenOn1to1 ? tokens?.row?.token : undefined
   await inner.sendNode({
     tag: 'message',
     attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...attrs },
     content: [
       ...content,
-      ...(beginsSession ? [deviceIdentity(inner.authState.creds)] : []),
+      ...(beginsSession ? [deviceIdentity(sending)] : []),
       ...reportingNodes(sending, outgoing, reported),
       ...(token?.length ? [{ tag: 'tctoken', attrs: {}, content: token }] : []),
       ...(isNewsletter ? [] : additionalNodes),
@@ -89,11 +87,11 @@ function encAttrsOf(message: WAMessageContent): BinaryNode['attrs'] {
   }
 }
 
-const deviceIdentity = ({ account }: AuthenticationCreds): BinaryNode => ({
-  tag: 'device-identity',
-  attrs: {},
-  content: encodeSignedDeviceIdentity(account!, true),
-})
+function deviceIdentity({ inner, config }: SendingState): BinaryNode {
+  config.logger.debug('adding device identity')
+  const { account } = inner.authState.creds
+  return { tag: 'device-identity', attrs: {}, content: encodeSignedDeviceIdentity(account!, true) }
+}
 
 function reportingNodes(
   { config }: SendingState,
@@ -104,7 +102,9 @@ function reportingNodes(
   try {
     const key = { id, fromMe: true, remoteJid: jid }
     const node = getMessageReportingToken(encodeNewsletterMessage(reported), reported, key)
-    return node ? [node] : []
+    if (!node) return []
+    config.logger.trace({ jid }, 'added reporting token to message')
+    return [node]
   } catch (error) {
     config.logger.warn({ jid, trace: (error as Error).stack }, 'failed to attach reporting token')
     return []

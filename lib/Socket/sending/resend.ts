@@ -3,7 +3,6 @@ import { encodeWAMessage } from '../../Utils/message-plaintext'
 import { isJidGroup, isJidStatusBroadcast } from '../../WABinary/jid-utils'
 import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encNode, encryptForEach } from './participants'
-import { prepareSessions } from './sessions'
 import type { SendingState } from './state'
 
 /**
@@ -18,7 +17,6 @@ export async function sealAgain(
   const { jid, message, me, encAttrs } = outgoing
   const isShared = isJidGroup(jid) || isJidStatusBroadcast(jid)
   const isOwn = isOwnUser(me, device)
-  await prepareSessions(sending, [device])
   const { nodes } = await encryptForEach(sending, [device], message, encAttrs, deviceSentCopy(outgoing))
 
   const content = isShared ? await withSenderKey(sending, outgoing) : message

@@ -1,4 +1,5 @@
 import { parseAndInjectE2ESessions } from '../../Utils/signal'
+import { inBatches } from '../../Utils/whole-files'
 import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { answerTo, type SendingState } from './state'
@@ -31,7 +32,7 @@ async function fetchKeyBundles(
   force: boolean,
 ): Promise<BinaryNode | undefined> {
   const devices = [...new Set(jids)]
-  const hasSession = force ? [] : await Promise.all(devices.map(inner.signalRepository.validateSession))
+  const hasSession = force ? [] : await inBatches(devices, inner.signalRepository.validateSession)
   const lacking = devices.filter((_, at) => !hasSession[at]?.exists)
   const users = await underLIDs(inner, lacking)
   if (!users.length) return undefined
@@ -55,7 +56,7 @@ async function fetchKeyBundles(
 async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
   const pns = jids.filter(jid => isPnUser(jid) || isHostedPnUser(jid))
   const lids = jids.filter(jid => isLidUser(jid) || isHostedLidUser(jid))
-  const mappings = pns.length ? await answerTo(signalRepository.lidMapping.getLIDsForPNs(pns)) : null
-  const lidOf = new Map(mappings?.map(({ pn, lid }) => [pn, lid]))
-  return [...new Set([...lids, ...pns.map(pn => lidOf.get(pn) ?? pn)])]
+  const known = (pns.length && (await answerTo(signalRepository.lidMapping.getLIDsForPNs(pns)))) || []
+  const mapped = new Set(known.map(({ pn }) => pn))
+  return [...new Set([...lids, ...known.map(({ lid }) => lid), ...pns.filter(pn => !mapped.has(pn))])]
 }

@@ -7,7 +7,6 @@ import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-
 import { getUSyncDevices } from './devices'
 import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encNode, encryptForEach } from './participants'
-import { prepareSessions } from './sessions'
 import { answerTo, type SendingState } from './state'
 
 const HOSTED_DEVICE = 99
@@ -34,16 +33,13 @@ export async function sealForGroup(sending: SendingState, outgoing: Outgoing): P
     data: encodeWAMessage(reported),
   })
 
-  const holders = (isGroup && (await keys.get('sender-key-memory', [jid]))[jid]) || {}
+  const holders = isGroup ? { ...(await keys.get('sender-key-memory', [jid]))[jid] } : {}
   const lacking = devices.filter(device => !holders[device.jid] && canHoldSenderKey(device)).map(device => device.jid)
   const senderKeyDistributionMessage = {
     groupId: jid,
     axolotlSenderKeyDistributionMessage: sealed.senderKeyDistributionMessage,
   }
-  if (lacking.length) {
-    config.logger.debug({ jid, count: lacking.length }, 'sending new sender key')
-    await prepareSessions(sending, lacking)
-  }
+  if (lacking.length) config.logger.debug({ jid, count: lacking.length }, 'sending new sender key')
   const { nodes, shouldIncludeDeviceIdentity } = await encryptForEach(
     sending,
     lacking,

@@ -1,9 +1,9 @@
 import { StatusError } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { readContactTokens } from './contact-tokens'
 import { getUSyncDevices } from './devices'
 import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encryptForEach } from './participants'
-import { prepareSessions } from './sessions'
 import type { SendingState } from './state'
 
 /**
@@ -18,15 +18,11 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
 
   const devices = forPhoneOnly ? [jidNormalizedUser(jid)] : await devicesOfBoth(sending, outgoing)
   if (!devices.some(isRecipient)) throw new StatusError(`${jid} has no device to write to`, { statusCode: 404 })
-  await prepareSessions(sending, devices)
 
-  const { nodes, shouldIncludeDeviceIdentity } = await encryptForEach(
-    sending,
-    devices,
-    message,
-    encAttrs,
-    deviceSentCopy(outgoing),
-  )
+  const [{ nodes, shouldIncludeDeviceIdentity }, tokens] = await Promise.all([
+    encryptForEach(sending, devices, message, encAttrs, deviceSentCopy(outgoing)),
+    forPhoneOnly ? undefined : readContactTokens(sending, jid),
+  ])
   if (!nodes.some(({ attrs }) => isRecipient(attrs.jid))) throw new StatusError('All encryptions failed')
 
   const patched = await sending.config.patchMessageBeforeSending(message, [jid])
@@ -38,6 +34,7 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
     reported: Array.isArray(patched)
       ? (patched.find(({ recipientJid }) => recipientJid === jid) ?? patched[0])?.message
       : patched,
+    tokens,
   }
 }
 
