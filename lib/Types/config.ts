@@ -3,6 +3,7 @@ import type { proto } from '../../ZIZidur'
 import type { AuthenticationCreds, AuthState, TransactionalKeyStore, TransactionOptions } from './auth'
 import type { LIDMapping } from './events'
 import type { GroupMetadata } from './group'
+import type { MediaRequestOptions } from './http'
 import type { Logger } from './logger'
 import type { WAMessageContent, WAMessageKey } from './message'
 import type { SignalRepository } from './signal'
@@ -21,11 +22,6 @@ export interface CacheStore {
   /** Many at once, where the cache can do that. */
   mget?<T>(keys: string[]): Record<string, T | undefined> | Promise<Record<string, T | undefined>>
   mset?<T>(entries: { key: string; value: T }[]): unknown
-}
-
-export interface HttpOptions {
-  headers?: Record<string, string>
-  signal?: AbortSignal
 }
 
 export interface SocketConfig {
@@ -56,7 +52,7 @@ export interface SocketConfig {
   generateHighQualityLinkPreview: boolean
   enableAutoSessionRecreation: boolean
   enableRecentMessageCache: boolean
-  options: HttpOptions
+  options: MediaRequestOptions
   appStateMacVerification: { patch: boolean; snapshot: boolean }
   countryCode: string
   /** Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known. */

@@ -1,21 +1,13 @@
 import type { Readable } from 'node:stream'
 import type { proto } from '../../ZIZidur'
 import type { MediaType, UploadType } from '../Defaults/media'
-import type { CacheStore, HttpOptions } from './config'
+import type { CacheStore } from './config'
+import type { MediaRequestOptions } from './http'
 import type { Logger } from './logger'
 import type { WAMessage, WAMessageKey } from './message'
 
 /** A file to send: its bytes, a stream of them, or where it lies: a local path, a web address or a "data:" URL. */
 export type WAMediaUpload = Uint8Array | { stream: Readable } | { url: URL | string }
-
-/** How a file is fetched from a web address. */
-export interface MediaRequestOptions extends HttpOptions {
-  dispatcher?: RequestInit['dispatcher']
-  /** The most bytes that a file to be sent may have when it comes from a web address. */
-  maxContentLength?: number
-  /** The longest that a download may take from its beginning to its end. */
-  timeLimitMs?: number
-}
 
 /** What tells of a file on a media host: media messages, app-state blobs and history notifications have it. */
 export interface DownloadableMedia {

@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import type { MediaRequestOptions } from '../Types/message-content'
+import type { MediaRequestOptions } from '../Types/http'
 import { StatusError } from '../Types/status-error'
 
 /** A request that has moved no byte for this long has failed. */

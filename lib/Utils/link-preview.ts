@@ -1,7 +1,8 @@
 import { Semaphore } from 'async-mutex'
 import { LRUCache } from 'lru-cache'
+import type { MediaRequestOptions } from '../Types/http'
 import type { Logger } from '../Types/logger'
-import type { MediaRequestOptions, MediaUploadFunction, UrlInfo } from '../Types/message-content'
+import type { MediaUploadFunction, UrlInfo } from '../Types/message-content'
 import { pictureSize } from './picture-size'
 import { prepareWAMessageMedia } from './prepare-media-message'
 import { fetchPublic, type PublicRequest } from './public-web'
@@ -18,7 +19,7 @@ const PIXEL_LIMIT = 8_000_000
 
 interface PreviewOptions {
   thumbnailWidth?: number
-  fetchOpts?: MediaRequestOptions & { timeout?: number }
+  fetchOpts?: MediaRequestOptions
   logger?: Logger
   /** Sends the page's picture as an upload of its own, instead of a small one within the message. */
   uploadImage?: MediaUploadFunction

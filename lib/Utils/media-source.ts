@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
-import type { MediaRequestOptions, WAMediaUpload } from '../Types/message-content'
+import type { MediaRequestOptions } from '../Types/http'
+import type { WAMediaUpload } from '../Types/message-content'
 import { StatusError } from '../Types/status-error'
 import { openDownload } from './http-download'
 

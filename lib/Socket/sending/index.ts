@@ -25,7 +25,7 @@ export type MessagesSocket = ReturnType<typeof makeMessagesSocket>
 export function makeMessagesSocket(config: SocketConfig) {
   const inner = makeNewsletterSocket(config)
   const { logger, enableRecentMessageCache, maxMsgRetryCount } = config
-  const { refreshMediaConn, getMediaHost } = makeMediaConnection({ query: inner.query, logger })
+  const { refreshMediaConn, forgetMediaConn, getMediaHost } = makeMediaConnection({ query: inner.query, logger })
   const sending: SendingState = {
     inner,
     config,
@@ -39,6 +39,7 @@ export function makeMessagesSocket(config: SocketConfig) {
   const { userDevicesCache, devicesMutex, messageRetryManager, waUploadToServer } = sending
   inner.registerSocketEndHandler(() => {
     if (!config.userDevicesCache) userDevicesCache.flushAll()
+    forgetMediaConn()
     messageRetryManager?.clear()
   })
 

@@ -3,6 +3,7 @@ import type { WAMessage } from '../../Types/message'
 import type { AnyMessageContent, MessageFromContentOptions } from '../../Types/message-content'
 import { assertMeId } from '../../Utils/auth-utils'
 import { generateMessageIDV2 } from '../../Utils/identifiers'
+import { getUrlInfo } from '../../Utils/link-preview'
 import { generateWAMessage } from '../../Utils/messages'
 import { isJidGroup } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -45,6 +46,13 @@ const generationOptions = (
 ): MessageFromContentOptions => ({
   logger: config.logger,
   userJid,
+  getUrlInfo: text =>
+    getUrlInfo(text, {
+      thumbnailWidth: config.linkPreviewImageThumbnailWidth,
+      fetchOpts: config.options,
+      logger: config.logger,
+      uploadImage: config.generateHighQualityLinkPreview ? upload : undefined,
+    }),
   getProfilePicUrl: inner.profilePictureUrl,
   getCallLink: inner.createCallLink,
   upload,
