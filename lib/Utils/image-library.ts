@@ -53,7 +53,7 @@ async function withSharp(): Promise<ImageLibrary> {
 }
 
 async function withJimp(): Promise<ImageLibrary> {
-  const { Jimp, ResizeStrategy } = await import('jimp')
+  const { Jimp, ResizeStrategy } = await import('./jimp')
   const mode = ResizeStrategy.BILINEAR
   const read = (image: Uint8Array) => Jimp.read(Buffer.from(image.buffer, image.byteOffset, image.length))
   return {

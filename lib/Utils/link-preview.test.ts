@@ -2,10 +2,10 @@ import { once } from 'node:events'
 import { createServer, type RequestListener } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { Jimp } from 'jimp'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createSelfSigned } from '../../dev/service/self-signed'
 import { trustCertificate } from '../../dev/service/trust'
+import { Jimp } from './jimp'
 import { getUrlInfo } from './link-preview'
 
 /** This machine's addresses that stand for the open internet. */

@@ -4,7 +4,6 @@ import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { Jimp } from 'jimp'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startService } from '../../dev/service'
 import { longToNumber } from '../../ZIZidur'
@@ -14,6 +13,7 @@ import type {
   MediaGenerationOptions,
   MediaUploadFunction,
 } from '../Types/message-content'
+import { Jimp } from './jimp'
 import { downloadContentFromMessage } from './media-download'
 import { toBuffer } from './media-source'
 import { prepareWAMessageMedia } from './prepare-media-message'

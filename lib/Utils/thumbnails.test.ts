@@ -1,5 +1,5 @@
-import { Jimp } from 'jimp'
 import { expect, it } from 'vitest'
+import { Jimp } from './jimp'
 import { extractImageThumb, generateProfilePicture, generateThumbnail } from './thumbnails'
 
 const RED = 0xff0000ff
