@@ -1,6 +1,5 @@
 /** All that is heavy, in one module: the runtime brings it up at the first session start, not at boot. */
 import pino from 'pino'
-import { toDataURL } from 'qrcode'
 
 export {
   Browsers,
@@ -19,6 +18,9 @@ export const makeEngineLogger = () =>
   pino({ level: 'warn', serializers: { error: pino.stdSerializers.err } }, pino.destination({ dest: 2, sync: true }))
 
 /** A PNG data URL, 320 pixels wide. The renderer rounds the width down, hence the fraction above it. */
-export const renderQR = (text: string): Promise<string> => toDataURL(text, { width: 320.01, margin: 1 })
+export const renderQR = async (text: string): Promise<string> => {
+  const { toDataURL } = await import('qrcode')
+  return toDataURL(text, { width: 320.01, margin: 1 })
+}
 
 export type Engine = typeof import('./engine')
