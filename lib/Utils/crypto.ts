@@ -78,12 +78,20 @@ const agreementKeys = new LRUCache<string, KeyObject>({ max: 16 })
 const signingKeys = new LRUCache<string, { scalar: bigint; point: Uint8Array }>({ max: 16 })
 const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
 
+/** What stands before the 32 bytes of an X25519 key in PKCS #8. */
+const PKCS8_HEADER = Buffer.from('302e020100300506032b656e04220420', 'hex')
+
 function agreementKey(privateKey: Uint8Array): KeyObject {
   const d = toBase64(privateKey)
-  // The platform wants the public half in the record, but doesn't read it
-  return remember(agreementKeys, d, () =>
-    createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d } }),
-  )
+  return remember(agreementKeys, d, () => {
+    try {
+      return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d } })
+    } catch {
+      // Newer platforms check the public half, which isn't known here. They read this form as fast; Node 20 takes ten
+      // times as long
+      return createPrivateKey({ format: 'der', type: 'pkcs8', key: Buffer.concat([PKCS8_HEADER, privateKey]) })
+    }
+  })
 }
 
 /** The private key as a scalar whose point has the sign 0, so that plain Ed25519 checks take the signature too. */
