@@ -1,14 +1,14 @@
-export type WACallUpdateType =
+export type CallStatus =
   'offer' | 'ringing' | 'timeout' | 'terminate' | 'reject' | 'accept' | 'preaccept' | 'transport' | 'relaylatency'
 
-export interface WACallEvent {
+export interface CallEvent {
   chatId: string
   from: string
   callerPn?: string
   id: string
   date: Date
   offline: boolean
-  status: WACallUpdateType
+  status: CallStatus
   latencyMs?: number
   isVideo?: boolean
   isGroup?: boolean

@@ -1,6 +1,6 @@
 import type { proto } from '../../ZIZidur'
-import type { BufferedEventData } from './events'
-import type { MinimalMessage, WAMessage, WAMessageKey } from './message'
+import type { BufferedEvents } from './events'
+import type { LastMessage, WAMessage, WAMessageKey } from './message'
 
 export interface Contact {
   id: string
@@ -22,7 +22,7 @@ export type Chat = Omit<proto.Conversation, 'messages'> & {
 
 export type ChatUpdate = Partial<Chat> & {
   /** Whether the update still holds; while the answer is undefined the event buffer keeps it back. */
-  conditional?: (buffered: BufferedEventData) => boolean | undefined
+  conditional?: (buffered: BufferedEvents) => boolean | undefined
 }
 
 /** The app-state collections, in the order in which a full resync asks for them. */
@@ -33,7 +33,7 @@ export const ALL_WA_PATCH_NAMES = [
   'regular_low',
   'regular',
 ] as const
-export type WAPatchName = (typeof ALL_WA_PATCH_NAMES)[number]
+export type CollectionName = (typeof ALL_WA_PATCH_NAMES)[number]
 
 /** States of the initial sync, compared by identity. */
 export const SyncState = {
@@ -51,8 +51,7 @@ export interface PresenceData {
   groupOnlineCount?: number
 }
 
-export type ChatMutation = { syncAction: proto.SyncActionData; index: string[] }
-export type LastMessageList = MinimalMessage[] | proto.SyncActionValue.SyncActionMessageRange
+export type LastMessages = LastMessage[] | proto.SyncActionValue.SyncActionMessageRange
 
 /** One change to a chat or setting; the first member present, in this order, counts. */
 export interface ChatModification {
@@ -73,5 +72,5 @@ export interface ChatModification {
   removeChatLabel?: { labelId: string }
   addMessageLabel?: { labelId: string; messageId: string }
   removeMessageLabel?: { labelId: string; messageId: string }
-  lastMessages?: LastMessageList
+  lastMessages?: LastMessages
 }

@@ -5,7 +5,7 @@ import type { LIDMapping } from './events'
 import type { GroupMetadata } from './group'
 import type { MediaRequestOptions } from './http'
 import type { Logger } from './logger'
-import type { WAMessageContent, WAMessageKey } from './message'
+import type { MessageContent, WAMessageKey } from './message'
 import type { SignalRepository } from './signal'
 
 /** Primary, secondary and tertiary version of the client that the service sees. */
@@ -42,7 +42,7 @@ export interface SocketConfig {
   markOnlineOnConnect: boolean
   syncFullHistory: boolean
   patchMessageBeforeSending: (
-    message: WAMessageContent,
+    message: MessageContent,
     recipientJids?: string[],
   ) => PatchedMessage | Promise<PatchedMessage>
   shouldSyncHistoryMessage: (notification: proto.Message.HistorySyncNotification) => boolean
@@ -56,7 +56,7 @@ export interface SocketConfig {
   appStateMacVerification: { patch: boolean; snapshot: boolean }
   countryCode: string
   /** Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known. */
-  getMessage: (key: WAMessageKey, asker?: string[]) => Promise<WAMessageContent | undefined>
+  getMessage: (key: WAMessageKey, asker?: string[]) => Promise<MessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
   makeSignalRepository: (
     auth: { creds: AuthenticationCreds; keys: TransactionalKeyStore },
@@ -78,7 +78,7 @@ export interface SocketConfig {
 }
 
 /** One message for all, or one for each of them. */
-export type PatchedMessage = WAMessageContent | { recipientJid: string; message: WAMessageContent }[]
+export type PatchedMessage = MessageContent | { recipientJid: string; message: MessageContent }[]
 
 /** What a caller of `makeWASocket` must give, and may. */
-export type UserFacingSocketConfig = Partial<SocketConfig> & { auth: AuthState }
+export type SocketOptions = Partial<SocketConfig> & { auth: AuthState }

@@ -1,11 +1,11 @@
 import type { proto } from '../../ZIZidur'
 import type { AuthenticationCreds } from './auth'
-import type { WACallEvent } from './call'
+import type { CallEvent } from './call'
 import type { Chat, ChatUpdate, Contact, PresenceData } from './chat'
 import type { ConnectionUpdate } from './connection'
-import type { GroupMetadata, GroupMetadataParticipant, ParticipantAction, RequestJoinAction } from './group'
+import type { GroupMetadata, GroupMetadataParticipant, JoinRequestAction, ParticipantAction } from './group'
 import type { Label, LabelAssociation } from './label'
-import type { MessageUpsertType, MessageUserReceiptUpdate, WAMessage, WAMessageKey, WAMessageUpdate } from './message'
+import type { MessageReceiptUpdate, MessageUpdate, UpsertType, WAMessage, WAMessageKey } from './message'
 
 export interface LIDMapping {
   lid: string
@@ -48,11 +48,11 @@ export interface ZodadezEventMap {
   'presence.update': { id: string; presences: Record<string, PresenceData> }
   'contacts.upsert': Contact[]
   'contacts.update': Partial<Contact>[]
-  'messages.upsert': { messages: WAMessage[]; type: MessageUpsertType; requestId?: string }
-  'messages.update': WAMessageUpdate[]
+  'messages.upsert': { messages: WAMessage[]; type: UpsertType; requestId?: string }
+  'messages.update': MessageUpdate[]
   'messages.delete': { keys: WAMessageKey[] }
   'messages.reaction': { key: WAMessageKey; reaction: proto.Reaction }[]
-  'message-receipt.update': MessageUserReceiptUpdate[]
+  'message-receipt.update': MessageReceiptUpdate[]
   'messages.media-update': {
     key: WAMessageKey
     media?: { ciphertext: Uint8Array; iv: Uint8Array }
@@ -69,7 +69,7 @@ export interface ZodadezEventMap {
     id: string
     participant: string
     participantPn?: string
-    action: RequestJoinAction
+    action: JoinRequestAction
     method?: string
   }
   'group.member-tag.update': {
@@ -80,7 +80,7 @@ export interface ZodadezEventMap {
     messageTimestamp?: number
   }
   'blocklist.update': { blocklist: string[]; type: 'add' | 'remove' }
-  call: WACallEvent[]
+  call: CallEvent[]
   'labels.edit': Label
   'labels.association': { type: 'add' | 'remove'; association: LabelAssociation }
   'settings.update': { setting: string; value: unknown }
@@ -95,7 +95,7 @@ export interface ZodadezEventMap {
 export type ZodadezEvent = keyof ZodadezEventMap
 
 /** What the event buffer holds back, merged by chat, contact, message or group. Look-ups by outside text need Maps. */
-export interface BufferedEventData {
+export interface BufferedEvents {
   historySets: {
     chats: Map<string, Chat>
     contacts: Map<string, Contact>
@@ -113,9 +113,9 @@ export interface BufferedEventData {
   chatDeletes: Set<string>
   contactUpserts: Map<string, Contact>
   contactUpdates: Map<string, Partial<Contact>>
-  messageUpserts: Map<string, { type: MessageUpsertType; message: WAMessage }>
+  messageUpserts: Map<string, { type: UpsertType; message: WAMessage }>
   /** More than one for a message only when someone else than its author claims to have edited it. */
-  messageUpdates: Map<string, WAMessageUpdate[]>
+  messageUpdates: Map<string, MessageUpdate[]>
   messageDeletes: Map<string, WAMessageKey>
   messageReactions: Map<string, { key: WAMessageKey; reactions: proto.Reaction[] }>
   messageReceipts: Map<string, { key: WAMessageKey; userReceipt: proto.UserReceipt[] }>

@@ -10,7 +10,7 @@ export interface GroupMetadataParticipant {
 }
 
 export type ParticipantAction = 'add' | 'remove' | 'promote' | 'demote' | 'modify'
-export type RequestJoinAction = 'created' | 'revoked' | 'rejected'
+export type JoinRequestAction = 'created' | 'revoked' | 'rejected'
 
 export interface GroupMetadata {
   id: string

@@ -27,7 +27,7 @@ export interface MediaDownloadOptions {
 }
 
 /** Where files may be uploaded, with what credential, and for how long. */
-export interface MediaConnInfo {
+export interface MediaConn {
   auth: string
   /** Seconds. */
   ttl: number

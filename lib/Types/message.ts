@@ -29,15 +29,14 @@ export type WAMessage = Omit<proto.WebMessageInfo, 'key'> & {
   retryCount?: number
 }
 
-export type WAMessageContent = proto.Message
-export type MessageUserReceipt = proto.UserReceipt
-export type MessageUpsertType = 'append' | 'notify'
-export interface MessageUserReceiptUpdate {
+export type MessageContent = proto.Message
+export type UpsertType = 'append' | 'notify'
+export interface MessageReceiptUpdate {
   key: WAMessageKey
-  receipt: MessageUserReceipt
+  receipt: proto.UserReceipt
 }
-export interface WAMessageUpdate {
+export interface MessageUpdate {
   key: WAMessageKey
   update: Partial<WAMessage>
 }
-export type MinimalMessage = Pick<WAMessage, 'key' | 'messageTimestamp'>
+export type LastMessage = Pick<WAMessage, 'key' | 'messageTimestamp'>

@@ -1,6 +1,6 @@
 import { proto } from '../../ZIZidur'
 import type { Logger } from '../Types/logger'
-import type { WAMessage, WAMessageContent } from '../Types/message'
+import type { MessageContent, WAMessage } from '../Types/message'
 import type { SignalRepository } from '../Types/signal'
 import { getAllBinaryNodeChildren } from '../WABinary/generic-utils'
 import { isHostedLidUser, isJidNewsletter, isLidUser, isPnUser } from '../WABinary/jid-utils'
@@ -119,7 +119,7 @@ async function openPart(
   { tag, attrs, content }: BinaryNode,
   { jid, author, sender }: { jid: string; author: string; sender: string },
   repository: SignalRepository,
-): Promise<WAMessageContent> {
+): Promise<MessageContent> {
   const ciphertext = content as Uint8Array
   const open = async () => {
     switch (attrs.type) {
@@ -137,7 +137,7 @@ async function openPart(
 }
 
 async function learnSenderKey(
-  { senderKeyDistributionMessage: item }: WAMessageContent,
+  { senderKeyDistributionMessage: item }: MessageContent,
   { key }: WAMessage,
   authorJid: string,
   repository: SignalRepository,

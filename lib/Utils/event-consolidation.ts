@@ -1,8 +1,8 @@
 import type { proto } from '../../ZIZidur'
 import type { Chat, ChatUpdate, Contact } from '../Types/chat'
-import type { BufferedEventData, ZodadezEventMap } from '../Types/events'
+import type { BufferedEvents, ZodadezEventMap } from '../Types/events'
 import type { Logger } from '../Types/logger'
-import { type WAMessage, type WAMessageKey, WAMessageStatus, type WAMessageUpdate } from '../Types/message'
+import { type MessageUpdate, type WAMessage, type WAMessageKey, WAMessageStatus } from '../Types/message'
 import { trimUndefined } from './generics'
 import {
   isRealMessage,
@@ -29,7 +29,7 @@ export const BUFFERABLE_EVENT = [
 ] as const
 export type BufferableEvent = (typeof BUFFERABLE_EVENT)[number]
 
-export const makeBufferData = (): BufferedEventData => ({
+export const makeBufferData = (): BufferedEvents => ({
   historySets: {
     chats: new Map(),
     contacts: new Map(),
@@ -58,7 +58,7 @@ interface Context {
 }
 
 type MergeRules = {
-  [E in BufferableEvent]: (data: BufferedEventData, payload: ZodadezEventMap[E], context: Context) => void
+  [E in BufferableEvent]: (data: BufferedEvents, payload: ZodadezEventMap[E], context: Context) => void
 }
 
 /** How each event joins what is held. A later full record takes in earlier partial ones, a delete cancels them. */
@@ -216,7 +216,7 @@ const mergeRules: MergeRules = {
 
 /** Merges one event into what is held. The records of the payload become the buffer's own. */
 export function append<E extends BufferableEvent>(
-  data: BufferedEventData,
+  data: BufferedEvents,
   historyCache: Set<string>,
   event: E,
   payload: ZodadezEventMap[E],
@@ -226,7 +226,7 @@ export function append<E extends BufferableEvent>(
 }
 
 /** One event of each kind for all that is held, in the order in which listeners should hear them. */
-export function consolidateEvents(data: BufferedEventData): Partial<ZodadezEventMap> {
+export function consolidateEvents(data: BufferedEvents): Partial<ZodadezEventMap> {
   const { empty, chats, contacts, messages, ...about } = data.historySets
   const upserts = [...data.messageUpserts.values()]
   const events: Partial<ZodadezEventMap> = {
@@ -276,7 +276,7 @@ function concatChats<T extends ChatUpdate>(held: T, incoming: ChatUpdate): T {
 }
 
 /** A full chat takes in the update that waited for it, unless the update's condition says no or can't tell yet. */
-function absorbChatUpdate(data: BufferedEventData, chat: Chat, logger: Logger): void {
+function absorbChatUpdate(data: BufferedEvents, chat: Chat, logger: Logger): void {
   const chatId = chat.id ?? ''
   const update = data.chatUpdates.get(chatId)
   const applies = update?.conditional ? update.conditional(data) : true
@@ -293,7 +293,7 @@ function absorbChatUpdate(data: BufferedEventData, chat: Chat, logger: Logger): 
 }
 
 /** A message that was read before anyone heard of it must not count as unread. */
-function countAsRead({ chatUpdates, chatUpserts }: BufferedEventData, message: WAMessage, logger: Logger): void {
+function countAsRead({ chatUpdates, chatUpserts }: BufferedEvents, message: WAMessage, logger: Logger): void {
   const chatId = message.key.remoteJid ?? ''
   const chat = chatUpdates.get(chatId) ?? chatUpserts.get(chatId)
   if (!chat?.unreadCount || chat.unreadCount < 0) return
@@ -308,10 +308,10 @@ function countAsRead({ chatUpdates, chatUpserts }: BufferedEventData, message: W
 const authorInChat = ({ fromMe, participant }: WAMessageKey) => (fromMe ? '' : participant || '')
 
 /** An edit names its message by the id alone: in a group anyone could put words into another member's mouth. */
-const isForeignEdit = ({ key, update }: WAMessageUpdate, message: { key: WAMessageKey }): boolean =>
+const isForeignEdit = ({ key, update }: MessageUpdate, message: { key: WAMessageKey }): boolean =>
   Boolean(update.message?.editedMessage) && authorInChat(key) !== authorInChat(message.key)
 
-function absorbMessageUpdates(data: BufferedEventData, message: WAMessage, logger: Logger): void {
+function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: Logger): void {
   const id = stringifyMessageKey(message.key)
   const pending = data.messageUpdates.get(id)
   if (!pending) return
@@ -333,7 +333,7 @@ function isNew({ historyCache }: Context, id: string): boolean {
   return !known
 }
 
-function mergeHistoryChat(data: BufferedEventData, chat: Chat, context: Context): void {
+function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): void {
   const id = chat.id ?? ''
   const held = data.historySets.chats.get(id)
   if (held) {
@@ -345,7 +345,7 @@ function mergeHistoryChat(data: BufferedEventData, chat: Chat, context: Context)
 }
 
 /** A contact that was delivered before comes again only if it brings a name. */
-function mergeHistoryContact({ historySets }: BufferedEventData, contact: Contact, context: Context): void {
+function mergeHistoryContact({ historySets }: BufferedEvents, contact: Contact, context: Context): void {
   const held = historySets.contacts.get(contact.id)
   if (held) {
     Object.assign(held, trimUndefined(contact))

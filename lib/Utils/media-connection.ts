@@ -1,6 +1,6 @@
 import { settings } from '../Defaults/settings'
 import type { Logger } from '../Types/logger'
-import type { MediaConnInfo } from '../Types/message-content'
+import type { MediaConn } from '../Types/message-content'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../WABinary/jid-utils'
 import type { BinaryNode } from '../WABinary/types'
@@ -13,10 +13,10 @@ export function makeMediaConnection({
   query: (node: BinaryNode) => Promise<BinaryNode | undefined>
   logger: Logger
 }) {
-  let held: Promise<MediaConnInfo> | undefined
+  let held: Promise<MediaConn> | undefined
   let mediaHost: string | undefined
 
-  async function fetchMediaConn(): Promise<MediaConnInfo> {
+  async function fetchMediaConn(): Promise<MediaConn> {
     const request = { tag: 'iq', attrs: { type: 'set', xmlns: 'w:m', to: USER_SERVER_JID } }
     const reply = await query({ ...request, content: [{ tag: 'media_conn', attrs: {} }] })
     const connection = readMediaConn(reply)
@@ -33,7 +33,7 @@ export function makeMediaConnection({
       held = undefined
     },
 
-    async refreshMediaConn(forceGet = false): Promise<MediaConnInfo> {
+    async refreshMediaConn(forceGet = false): Promise<MediaConn> {
       const known = held
       const current = await known?.catch(() => undefined)
       if (current && !forceGet && !hasExpired(current)) return current
@@ -45,9 +45,9 @@ export function makeMediaConnection({
 }
 
 /** Without a number of seconds it is good until a host refuses it. */
-const hasExpired = ({ fetchDate, ttl }: MediaConnInfo) => Date.now() - fetchDate.getTime() > ttl * 1000
+const hasExpired = ({ fetchDate, ttl }: MediaConn) => Date.now() - fetchDate.getTime() > ttl * 1000
 
-function readMediaConn(reply: BinaryNode | undefined): MediaConnInfo {
+function readMediaConn(reply: BinaryNode | undefined): MediaConn {
   const node = getBinaryNodeChild(reply, 'media_conn')
   if (!node) throw new Error('The service named no media hosts')
   return {

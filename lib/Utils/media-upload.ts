@@ -7,7 +7,7 @@ import { MEDIA_PATH_MAP } from '../Defaults/media'
 import { settings } from '../Defaults/settings'
 import type { SocketConfig } from '../Types/config'
 import type { Logger } from '../Types/logger'
-import type { MediaConnInfo, MediaUploadFunction } from '../Types/message-content'
+import type { MediaConn, MediaUploadFunction } from '../Types/message-content'
 import { StatusError } from '../Types/status-error'
 import { IDLE_LIMIT_MS, readUpTo, redirectTarget } from './http-download'
 
@@ -32,7 +32,7 @@ export function getWAUploadToServer(
     logger,
     options,
   }: Pick<SocketConfig, 'customUploadHosts' | 'fetchAgent' | 'logger' | 'options'>,
-  refreshMediaConn: (forceGet: boolean) => Promise<MediaConnInfo>,
+  refreshMediaConn: (forceGet: boolean) => Promise<MediaConn>,
 ): MediaUploadFunction {
   return async (filePath, { mediaType, fileEncSha256B64, timeoutMs }) => {
     let connection = await refreshMediaConn(false)

@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import { proto } from '../../ZIZidur'
-import type { WAMessageContent } from '../Types/message'
+import type { MessageContent } from '../Types/message'
 
 /** What is encrypted for a device: the message, padded so that its length says little. */
-export const encodeWAMessage = (message: WAMessageContent): Uint8Array =>
+export const encodeWAMessage = (message: MessageContent): Uint8Array =>
   writeRandomPadMax16(encodeNewsletterMessage(message))
 
 /** What a newsletter carries: the message alone. */
-export const encodeNewsletterMessage = (message: WAMessageContent): Uint8Array => proto.Message.encode(message).finish()
+export const encodeNewsletterMessage = (message: MessageContent): Uint8Array => proto.Message.encode(message).finish()
 
 /** Appends 1 to 16 bytes, each of which says how many there are. */
 export function writeRandomPadMax16(bytes: Uint8Array): Uint8Array {

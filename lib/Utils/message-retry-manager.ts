@@ -1,7 +1,7 @@
 import { LRUCache } from 'lru-cache'
 import { TimeMs } from '../Defaults/constants'
 import type { Logger } from '../Types/logger'
-import type { WAMessageContent } from '../Types/message'
+import type { MessageContent } from '../Types/message'
 
 /** Why a device asks for a message again, as its receipt says. */
 export enum RetryReason {
@@ -34,7 +34,7 @@ const PHONE_REQUEST_DELAY = 3000
 const MESSAGE_KEY_SEPARATOR = '\0'
 
 export interface RecentMessage {
-  message: WAMessageContent
+  message: MessageContent
   timestamp: number
 }
 
@@ -84,7 +84,7 @@ export class MessageRetryManager {
     return `${to}${MESSAGE_KEY_SEPARATOR}${id}`
   }
 
-  addRecentMessage(to: string, id: string, message: WAMessageContent): void {
+  addRecentMessage(to: string, id: string, message: MessageContent): void {
     const key = this.keyToString({ to, id })
     this.recentMessagesMap.set(key, { message, timestamp: Date.now() })
     // Afterwards: an entry that this one replaced has taken its index with it

@@ -3,7 +3,7 @@ import { LRUCache } from 'lru-cache'
 import { proto } from '../../ZIZidur'
 import { MIMETYPE_MAP } from '../Defaults/media'
 import type { Logger } from '../Types/logger'
-import type { WAMessageContent } from '../Types/message'
+import type { MessageContent } from '../Types/message'
 import type { AnyMessageContent, MediaGenerationOptions, WAMediaUpload } from '../Types/message-content'
 import { StatusError } from '../Types/status-error'
 import { isJidNewsletter } from '../WABinary/jid-utils'
@@ -45,7 +45,7 @@ const preparation = new Semaphore(PREPARED_AT_ONCE)
 export async function prepareWAMessageMedia(
   content: AnyMessageContent,
   options: MediaGenerationOptions,
-): Promise<WAMessageContent> {
+): Promise<MessageContent> {
   const kind = KINDS.findLast(kind => content[kind])
   const media = kind && content[kind]
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })

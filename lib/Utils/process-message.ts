@@ -4,7 +4,7 @@ import { getChatId } from './message-keys'
 import { isRealMessage, normalizeMessageContent, shouldIncrementChatUnread } from './message-records'
 import { toNumber } from './numbers'
 import type { MessageProcessingContext, Processing } from './processing/context'
-import { processEventResponse } from './processing/event-responses'
+import { receiveEventResponse } from './processing/event-responses'
 import { processGroupStub } from './processing/group-stubs'
 import { isSpoofed, processProtocolMessage } from './processing/protocol-messages'
 
@@ -34,7 +34,7 @@ export async function processMessage(message: WAMessage, context: MessageProcess
     const { key: target, ...reaction } = content.reactionMessage
     ev.emit('messages.reaction', [{ reaction: { ...reaction, key: message.key }, key: target }])
   } else if (content?.encEventResponseMessage) {
-    await processEventResponse(content.encEventResponseMessage, processing)
+    await receiveEventResponse(content.encEventResponseMessage, processing)
   } else if (message.messageStubType) {
     processGroupStub(processing)
   }

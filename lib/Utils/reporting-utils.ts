@@ -1,4 +1,4 @@
-import type { WAMessageContent, WAMessageKey } from '../Types/message'
+import type { MessageContent, WAMessageKey } from '../Types/message'
 import type { BinaryNode } from '../WABinary/types'
 import { hkdf, hmacSign } from './crypto'
 
@@ -54,7 +54,7 @@ const REPORTED_FIELDS: Selection = {
 }
 
 /** What only answers another message is not reported by itself. */
-export function shouldIncludeReportingToken(message: WAMessageContent): boolean {
+export function shouldIncludeReportingToken(message: MessageContent): boolean {
   return !(
     message.reactionMessage ||
     message.encReactionMessage ||
@@ -66,7 +66,7 @@ export function shouldIncludeReportingToken(message: WAMessageContent): boolean 
 /** `encoded` is the message as the schema encodes it, without the pad that encryption adds. */
 export function getMessageReportingToken(
   encoded: Uint8Array,
-  message: WAMessageContent,
+  message: MessageContent,
   key: WAMessageKey,
 ): BinaryNode | undefined {
   const secret = message.messageContextInfo?.messageSecret

@@ -1,5 +1,5 @@
 import { proto } from '../../ZIZidur'
-import type { WACallUpdateType } from '../Types/call'
+import type { CallStatus } from '../Types/call'
 import type { BinaryNode } from '../WABinary/types'
 
 const { Status } = proto.WebMessageInfo
@@ -18,7 +18,7 @@ export const getStatusFromReceiptType = (type: string | undefined): proto.WebMes
   STATUS_MAP.get(type)
 
 /** What the first child of a call stanza says about the call. */
-export function getCallStatusFromNode({ tag, attrs }: Pick<BinaryNode, 'tag' | 'attrs'>): WACallUpdateType {
+export function getCallStatusFromNode({ tag, attrs }: Pick<BinaryNode, 'tag' | 'attrs'>): CallStatus {
   switch (tag) {
     case 'offer':
     case 'offer_notice':

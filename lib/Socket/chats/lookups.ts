@@ -60,13 +60,13 @@ export async function getBusinessProfile({ query }: Querying, jid: string): Prom
   }
 }
 
-export interface BotListEntry {
+export interface ListedBot {
   jid: string
   personaId: string
 }
 
 /** The bots that one can write to. */
-export async function getBotListV2({ query }: Querying): Promise<BotListEntry[]> {
+export async function getBotListV2({ query }: Querying): Promise<ListedBot[]> {
   const answer = await query({
     tag: 'iq',
     attrs: { xmlns: 'bot', to: USER_SERVER_JID, type: 'get' },

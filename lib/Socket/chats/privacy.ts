@@ -3,10 +3,10 @@ import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import { type Querying, queryAnswered } from '../query-answered'
 import type { ChatsState } from './state'
 
-export type WAPrivacyValue = 'all' | 'contacts' | 'contact_blacklist' | 'none'
-export type WAPrivacyOnlineValue = 'all' | 'match_last_seen'
-export type WAReadReceiptsValue = 'all' | 'none'
-export type WAPrivacyGroupAddValue = 'all' | 'contacts' | 'contact_blacklist'
+export type Privacy = 'all' | 'contacts' | 'contact_blacklist' | 'none'
+export type OnlinePrivacy = 'all' | 'match_last_seen'
+export type ReadReceiptsPrivacy = 'all' | 'none'
+export type GroupAddPrivacy = 'all' | 'contacts' | 'contact_blacklist'
 
 /** Who may see or do what, by category. Asks once and remembers the answer, unless `force` is set. */
 export async function fetchPrivacySettings(
@@ -38,12 +38,12 @@ const setterOf =
 
 export const updateMessagesPrivacy = setterOf<string>('messages')
 export const updateCallPrivacy = setterOf<string>('calladd')
-export const updateLastSeenPrivacy = setterOf<WAPrivacyValue>('last')
-export const updateOnlinePrivacy = setterOf<WAPrivacyOnlineValue>('online')
-export const updateProfilePicturePrivacy = setterOf<WAPrivacyValue>('profile')
-export const updateStatusPrivacy = setterOf<WAPrivacyValue>('status')
-export const updateReadReceiptsPrivacy = setterOf<WAReadReceiptsValue>('readreceipts')
-export const updateGroupsAddPrivacy = setterOf<WAPrivacyGroupAddValue>('groupadd')
+export const updateLastSeenPrivacy = setterOf<Privacy>('last')
+export const updateOnlinePrivacy = setterOf<OnlinePrivacy>('online')
+export const updateProfilePicturePrivacy = setterOf<Privacy>('profile')
+export const updateStatusPrivacy = setterOf<Privacy>('status')
+export const updateReadReceiptsPrivacy = setterOf<ReadReceiptsPrivacy>('readreceipts')
+export const updateGroupsAddPrivacy = setterOf<GroupAddPrivacy>('groupadd')
 
 /** After how many seconds messages of new chats disappear; 0 for never. */
 export async function updateDefaultDisappearingMode(core: Querying, duration: number): Promise<void> {

@@ -1,4 +1,4 @@
-import type { WAPatchName } from '../../Types/chat'
+import type { CollectionName } from '../../Types/chat'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { WAMessage } from '../../Types/message'
 import type { CoreSocket } from '../core'
@@ -24,10 +24,10 @@ export interface ChatsState {
   readonly placeholderResendCache: CacheStore
   readonly initialSync: InitialSync
   /** Collections that wait for their key. */
-  readonly blockedCollections: Set<WAPatchName>
+  readonly blockedCollections: Set<CollectionName>
   /** Who may see what, as the service said last. */
   privacySettings: Record<string, string | undefined> | undefined
-  resyncAppState(collections: readonly WAPatchName[], isInitialSync: boolean): Promise<void>
+  resyncAppState(collections: readonly CollectionName[], isInitialSync: boolean): Promise<void>
   /** Belongs to an outer layer, which hands it in. */
   processMessage: ProcessMessage
 }

@@ -1,6 +1,6 @@
 import { PROCESSABLE_HISTORY_TYPES } from '../../Defaults/constants'
 import { SyncState } from '../../Types/chat'
-import type { MessageUpsertType, WAMessage } from '../../Types/message'
+import type { UpsertType, WAMessage } from '../../Types/message'
 import { normalizeMessageContent } from '../../Utils/message-records'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { emit } from '../emit'
@@ -8,7 +8,7 @@ import { doAppStateSync, endWaitForHistory, reportHistory } from './initial-sync
 import type { ChatsState } from './state'
 
 /** The one way in for every message, received, sent or made up: the app hears of it, and it takes effect. */
-export async function upsertMessage(chats: ChatsState, message: WAMessage, type: MessageUpsertType): Promise<void> {
+export async function upsertMessage(chats: ChatsState, message: WAMessage, type: UpsertType): Promise<void> {
   const { config, initialSync } = chats
   const { fromMe } = message.key
   emit(chats.core, 'messages.upsert', { messages: [message], type })

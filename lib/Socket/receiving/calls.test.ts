@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import type { WACallEvent } from '../../Types/call'
+import type { CallEvent } from '../../Types/call'
 import { WAMessageStubType as Type, type WAMessage } from '../../Types/message'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
@@ -24,7 +24,7 @@ const stanza = (id: string, tag: string, attrs: BinaryNode['attrs'] = {}, ...con
 })
 
 test('later words on a call know its offer, and the chat shows what was missed', async () => {
-  const calls: WACallEvent[] = []
+  const calls: CallEvent[] = []
   const messages: WAMessage[] = []
   core.ev.on('call', events => calls.push(...events))
   core.ev.on('messages.upsert', upsert => messages.push(...upsert.messages))

@@ -1,5 +1,5 @@
 import { proto } from '../../../ZIZidur'
-import type { WACallEvent } from '../../Types/call'
+import type { CallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStubType } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { assertMeId } from '../../Utils/auth-utils'
@@ -24,7 +24,7 @@ export async function handleCall(receiving: ReceivingState, node: BinaryNode): P
   await acknowledge(receiving, node)
 }
 
-function readCall(node: BinaryNode): WACallEvent {
+function readCall(node: BinaryNode): CallEvent {
   const [info] = getAllBinaryNodeChildren(node)
   const id = info?.attrs['call-id']
   if (!info || !id) throw new StatusError('Missing call info in call node')
@@ -52,12 +52,12 @@ function readCall(node: BinaryNode): WACallEvent {
 const LAST_WORDS: ReadonlySet<string> = new Set(['reject', 'accept', 'timeout', 'terminate'])
 
 /** Only the offer says what kind of call it is, and sometimes who calls. */
-async function withOffer({ callOfferCache }: ReceivingState, call: WACallEvent): Promise<WACallEvent> {
+async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): Promise<CallEvent> {
   if (call.status === 'offer') {
     await callOfferCache.set(call.id, call)
     return call
   }
-  const offer = await callOfferCache.get<WACallEvent>(call.id)
+  const offer = await callOfferCache.get<CallEvent>(call.id)
   if (LAST_WORDS.has(call.status)) await callOfferCache.del(call.id)
   if (!offer) return call
   const { isVideo, isGroup, callerPn } = offer
@@ -71,7 +71,7 @@ export function keepCallsInChats({ inner }: ReceivingState): void {
   })
 }
 
-async function storeInChat({ upsertMessage }: MessagesSocket, call: WACallEvent): Promise<void> {
+async function storeInChat({ upsertMessage }: MessagesSocket, call: CallEvent): Promise<void> {
   const content = call.status === 'timeout' ? { messageStubType: missedCall(call) } : groupCall(call)
   if (!content) return
   const message = proto.WebMessageInfo.fromObject({
@@ -82,12 +82,12 @@ async function storeInChat({ upsertMessage }: MessagesSocket, call: WACallEvent)
   await upsertMessage(message, call.offline ? 'append' : 'notify')
 }
 
-function missedCall({ isGroup, isVideo }: WACallEvent): WAMessageStubType {
+function missedCall({ isGroup, isVideo }: CallEvent): WAMessageStubType {
   if (isGroup) return WAMessageStubType[isVideo ? 'CALL_MISSED_GROUP_VIDEO' : 'CALL_MISSED_GROUP_VOICE']
   return WAMessageStubType[isVideo ? 'CALL_MISSED_VIDEO' : 'CALL_MISSED_VOICE']
 }
 
-const groupCall = ({ status, isGroup, id }: WACallEvent) =>
+const groupCall = ({ status, isGroup, id }: CallEvent) =>
   status === 'offer' && isGroup ? { message: { call: { callKey: Buffer.from(id) } } } : undefined
 
 export const rejectCall = ({ inner }: ReceivingState, callId: string, callFrom: string): Promise<BinaryNode> =>

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { AuthState } from '../../Types/auth'
-import type { WACallEvent } from '../../Types/call'
+import type { CallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/auth-utils'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
@@ -45,7 +45,7 @@ function connect() {
   })
   const said: (string | null | undefined)[] = []
   const known = new Map<string | null | undefined, Partial<WAMessage>>()
-  const calls: WACallEvent[] = []
+  const calls: CallEvent[] = []
   socket.ev.on('messages.upsert', ({ messages }) => {
     for (const message of messages) known.set(message.key.id, message)
     said.push(...messages.flatMap(({ message }) => message?.conversation || []))

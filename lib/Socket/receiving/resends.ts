@@ -1,4 +1,4 @@
-import type { WAMessageContent, WAMessageKey } from '../../Types/message'
+import type { MessageContent, WAMessageKey } from '../../Types/message'
 import type { LIDMappingStore } from '../../Types/signal'
 import { extractE2ESessionFromRetryReceipt } from '../../Utils/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
@@ -36,7 +36,7 @@ export async function sendMessagesAgain(
   // Nobody but the caller of the first time knows who may see a status
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
 
-  const messages = new Map<string, WAMessageContent | undefined>()
+  const messages = new Map<string, MessageContent | undefined>()
   for (const id of ids) if (id) messages.set(id, await findMessage(receiving, chat, id, asker))
   const renewal = await renewSession(receiving, request)
   if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
@@ -60,7 +60,7 @@ async function findMessage(
   chat: string,
   id: string,
   asker: string[],
-): Promise<WAMessageContent | undefined> {
+): Promise<MessageContent | undefined> {
   const { logger, getMessage } = config
   const recent = inner.messageRetryManager?.getRecentMessage(chat, id)
   if (recent) {

@@ -1,5 +1,5 @@
 import type { Me } from '../../Types/auth'
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { ContactTokens } from './contact-tokens'
@@ -24,7 +24,7 @@ export interface Outgoing {
   id: string
   /** Where it goes, as the caller has written it. */
   jid: string
-  message: WAMessageContent
+  message: MessageContent
   me: Me
   options: RelayMessageOptions
   /** Attributes of every encrypted copy. */
@@ -38,7 +38,7 @@ export interface Sealed {
   /** Some device has never heard from this one and wants to see who vouches for it. */
   beginsSession: boolean
   /** The message as its recipients get it, for the reporting token. */
-  reported?: WAMessageContent
+  reported?: MessageContent
   /** Set when it goes to a person: only they have tokens. */
   tokens?: ContactTokens
 }
@@ -50,7 +50,7 @@ export function isOwnUser({ id, lid }: Me, jid: string): boolean {
 }
 
 /** The account's other devices get this in place of the message: it says which chat it belongs to. */
-export const deviceSentCopy = ({ jid, message }: Outgoing): WAMessageContent => ({
+export const deviceSentCopy = ({ jid, message }: Outgoing): MessageContent => ({
   deviceSentMessage: { destinationJid: jid, message },
   messageContextInfo: message.messageContextInfo,
 })

@@ -1,4 +1,4 @@
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, writeRandomPadMax16 } from '../../Utils/message-plaintext'
 import { inBatches } from '../../Utils/whole-files'
@@ -20,9 +20,9 @@ export interface ParticipantNodes {
 export async function createParticipantNodes(
   sending: SendingState,
   recipientJids: string[],
-  message: WAMessageContent,
+  message: MessageContent,
   extraAttrs: BinaryNode['attrs'] = {},
-  dsmMessage?: WAMessageContent,
+  dsmMessage?: MessageContent,
 ): Promise<ParticipantNodes> {
   const participants = await encryptForEach(sending, recipientJids, message, extraAttrs, dsmMessage)
   if (recipientJids.length && !participants.nodes.length) throw new StatusError('All encryptions failed')
@@ -33,9 +33,9 @@ export async function createParticipantNodes(
 export async function encryptForEach(
   sending: SendingState,
   recipientJids: string[],
-  message: WAMessageContent,
+  message: MessageContent,
   extraAttrs: BinaryNode['attrs'],
-  dsmMessage?: WAMessageContent,
+  dsmMessage?: MessageContent,
 ): Promise<ParticipantNodes> {
   const { inner, config } = sending
   if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false }
@@ -81,8 +81,8 @@ export const encNode = (type: string, ciphertext: Uint8Array, attrs: BinaryNode[
 
 /** Most devices get the same message; it is encoded once. */
 function encodingOnce() {
-  const encoded = new Map<WAMessageContent, Uint8Array>()
-  return (message: WAMessageContent): Uint8Array => {
+  const encoded = new Map<MessageContent, Uint8Array>()
+  return (message: MessageContent): Uint8Array => {
     const known = encoded.get(message) ?? encodeNewsletterMessage(message)
     encoded.set(message, known)
     return known

@@ -1,4 +1,4 @@
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { assertMeId } from '../../Utils/auth-utils'
 import { generateMessageIDV2 } from '../../Utils/identifiers'
 import { encodeNewsletterMessage } from '../../Utils/message-plaintext'
@@ -22,7 +22,7 @@ import { sealForPerson } from './to-person'
 export async function relayMessage(
   sending: SendingState,
   jid: string,
-  message: WAMessageContent,
+  message: MessageContent,
   options: RelayMessageOptions = {},
 ): Promise<string> {
   const { inner, config } = sending
@@ -79,7 +79,7 @@ function seal(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
 }
 
 /** Tells the recipients' service of media, and their phones not to mention what they can't decrypt. */
-function encAttrsOf(message: WAMessageContent): BinaryNode['attrs'] {
+function encAttrsOf(message: MessageContent): BinaryNode['attrs'] {
   const { pinInChatMessage, reactionMessage } = normalizeMessageContent(message) ?? {}
   return {
     mediatype: getMediaType(message),
@@ -96,7 +96,7 @@ function deviceIdentity({ inner, config }: SendingState): BinaryNode {
 function reportingNodes(
   { config }: SendingState,
   { id, jid }: Outgoing,
-  reported: WAMessageContent | undefined,
+  reported: MessageContent | undefined,
 ): BinaryNode[] {
   if (!reported || !shouldIncludeReportingToken(reported)) return []
   try {

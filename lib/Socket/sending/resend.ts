@@ -1,4 +1,4 @@
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { encodeWAMessage } from '../../Utils/message-plaintext'
 import { isJidGroup, isJidStatusBroadcast } from '../../WABinary/jid-utils'
 import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
@@ -41,7 +41,7 @@ export async function sealAgain(
 async function withSenderKey(
   { inner, config }: SendingState,
   { jid: group, message, me }: Outgoing,
-): Promise<WAMessageContent> {
+): Promise<MessageContent> {
   const { signalRepository } = inner
   try {
     for (const meId of [me.lid, me.id]) {

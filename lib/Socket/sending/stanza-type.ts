@@ -1,7 +1,7 @@
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { normalizeMessageContent } from '../../Utils/message-records'
 
-type Names = Partial<Record<keyof WAMessageContent, string>>
+type Names = Partial<Record<keyof MessageContent, string>>
 
 /** What the service calls each kind of file and card. */
 const MEDIA_TYPES: Names = {
@@ -32,18 +32,18 @@ const OTHER_TYPES: Names = {
   eventMessage: 'event',
 }
 
-const nameIn = (names: Names, message: WAMessageContent) =>
-  Object.entries(names).find(([kind]) => message[kind as keyof WAMessageContent])?.[1]
+const nameIn = (names: Names, message: MessageContent) =>
+  Object.entries(names).find(([kind]) => message[kind as keyof MessageContent])?.[1]
 
 /** Looks at the message as it is: what a wrapper holds does not count. */
-export function getMediaType(message: WAMessageContent): string | undefined {
+export function getMediaType(message: MessageContent): string | undefined {
   if (message.videoMessage?.gifPlayback) return 'gif'
   if (message.audioMessage?.ptt) return 'ptt'
   return nameIn(MEDIA_TYPES, message)
 }
 
 /** Looks through wrappers: a picture that can be seen only once is media too. */
-export function getMessageType(message: WAMessageContent): string {
+export function getMessageType(message: MessageContent): string {
   const content = normalizeMessageContent(message) ?? {}
   return nameIn(OTHER_TYPES, content) ?? (getMediaType(content) ? 'media' : 'text')
 }

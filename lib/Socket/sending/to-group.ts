@@ -1,6 +1,6 @@
 import type { SocketConfig } from '../../Types/config'
 import type { GroupMetadata } from '../../Types/group'
-import type { WAMessageContent } from '../../Types/message'
+import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/message-plaintext'
 import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
@@ -84,9 +84,9 @@ async function metadataOf({ inner, config }: SendingState, { jid, options }: Out
 
 async function patchForAll(
   { patchMessageBeforeSending }: SocketConfig,
-  message: WAMessageContent,
+  message: MessageContent,
   recipientJids?: string[],
-): Promise<WAMessageContent> {
+): Promise<MessageContent> {
   const patched = await patchMessageBeforeSending(message, recipientJids)
   if (Array.isArray(patched)) throw new StatusError('Per-jid patching is not supported in groups')
   return patched

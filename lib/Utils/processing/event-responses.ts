@@ -6,7 +6,7 @@ import type { EventAnswer } from '../tallies'
 import type { MessageProcessingContext, Processing } from './context'
 
 /** A guest says whether they come. Only who has the invitation can read it. */
-export async function processEventResponse(
+export async function receiveEventResponse(
   sealed: proto.Message.EncEventResponseMessage,
   { message, context }: Processing,
 ): Promise<void> {

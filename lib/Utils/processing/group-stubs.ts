@@ -1,4 +1,4 @@
-import type { GroupMetadata, GroupMetadataParticipant, ParticipantAction, RequestJoinAction } from '../../Types/group'
+import type { GroupMetadata, GroupMetadataParticipant, JoinRequestAction, ParticipantAction } from '../../Types/group'
 import { WAMessageStubType as Stub } from '../../Types/message'
 import { isSameUser } from '../message-keys'
 import type { Processing } from './context'
@@ -61,7 +61,7 @@ export function processGroupStub({ message, chat, context }: Processing): void {
       ...author,
       participant: lid,
       participantPn: pn,
-      action: action as RequestJoinAction,
+      action: action as JoinRequestAction,
       method,
     })
   }

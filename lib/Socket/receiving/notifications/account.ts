@@ -1,4 +1,4 @@
-import type { WAPatchName } from '../../../Types/chat'
+import type { CollectionName } from '../../../Types/chat'
 import { WAMessageStubType } from '../../../Types/message'
 import { decodeMediaRetryNode } from '../../../Utils/media-retry'
 import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
@@ -49,7 +49,7 @@ export function onAccountSync({ inner, config }: ReceivingState, node: BinaryNod
 /** Another device has changed chats or contacts. */
 export async function onServerSync({ inner }: ReceivingState, node: BinaryNode): Promise<undefined> {
   const name = getBinaryNodeChild(node, 'collection')?.attrs.name
-  if (name) await inner.resyncAppState([name as WAPatchName], false)
+  if (name) await inner.resyncAppState([name as CollectionName], false)
 }
 
 /** The phone has uploaded a file again, or can't. Whoever waits for that can decrypt the answer. */
