@@ -19,12 +19,12 @@ type Content = Parameters<Socket['sendMessage']>[1]
 export const makeInvitations = ({
   log,
   session,
-  loadEngine,
+  loadZodadez,
   sentMessages,
 }: {
   log: Log
   session: Session
-  loadEngine: () => Promise<Engine>
+  loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
@@ -38,7 +38,7 @@ export const makeInvitations = ({
   }
 
   const send = async (socket: Socket, phone: unknown, content: Content) => {
-    const engine = await loadEngine()
+    const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
     const [, release] = await unanswered.acquire()
     const messageId = engine.generateMessageIDV2(socket.user?.id)

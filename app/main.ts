@@ -13,7 +13,7 @@ import { makeSession } from './session'
 export const startRuntime = (
   channel: Channel,
   folder: string,
-  loadEngine: () => Promise<Engine> = () => import('./engine'),
+  loadZodadez: () => Promise<Engine> = () => import('./engine'),
 ): void => {
   installCrashGuards(channel)
   setupWritableTmpDir(folder)
@@ -23,8 +23,8 @@ export const startRuntime = (
   const { log, entries } = makeLog(channel)
   const credentials = openCredentialsFolder(folder)
   const sentMessages = makeSentMessages()
-  const session = makeSession({ channel, log, folder: credentials, loadEngine, sentMessages })
-  const invitations = makeInvitations({ log, session, loadEngine, sentMessages })
+  const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages })
+  const invitations = makeInvitations({ log, session, loadZodadez, sentMessages })
 
   registerCommands(channel, { log, entries, session, invitations })
   channel.send('boot', { ready: true })

@@ -28,7 +28,7 @@ export interface SessionTools {
   channel: Channel
   log: Log
   folder: CredentialsFolder
-  loadEngine: () => Promise<Engine>
+  loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
 }
 
@@ -42,7 +42,7 @@ interface Held {
 }
 
 /** Drives the runtime's one session: start, pairing, reconnects and stop. */
-export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: SessionTools) => {
+export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages }: SessionTools) => {
   let currentStatus: Status = 'disconnected'
   let connectedNumber: string | undefined
   let held: Held | undefined
@@ -103,7 +103,7 @@ export const makeSession = ({ channel, log, folder, loadEngine, sentMessages }: 
     update('connecting')
 
     try {
-      const engine = await loadEngine()
+      const engine = await loadZodadez()
       const digits = String(options.phoneNumber ?? '').replace(/[^0-9]/g, '')
       const auth = await onceFolderIsFree(async () => {
         if (superseded()) return undefined
