@@ -70,6 +70,10 @@ async function issueToken(sending: SendingState, jid: string, storageJid: string
   const { signalRepository, serverProps, authState } = sending.inner
   const { getLIDForPN, getPNForLID } = signalRepository.lidMapping
   const { keys } = authState
+  // The message before this one may have led to it while this one was on its way
+  const { [storageJid]: known } = await keys.get('tctoken', [storageJid])
+  if (!shouldSendNewTcToken(known?.senderTimestamp)) return
+
   const senderTimestamp = unixTimestampSeconds()
   const contact = await resolveIssuanceJid(jid, serverProps.lidTrustedTokenIssueToLid, getLIDForPN, getPNForLID)
   const result = await issuePrivacyTokens(sending, [contact], senderTimestamp)

@@ -8,6 +8,7 @@ import { makeTimedCache } from '../../Utils/timed-cache'
 import { extendLayer } from '../layer'
 import { membersOf } from '../members'
 import { makeNewsletterSocket } from '../newsletters'
+import { queryAnswered } from '../query-answered'
 import { issuePrivacyTokens } from './contact-tokens'
 import { sendPeerDataOperationMessage, updateMemberLabel } from './control-messages'
 import { getUSyncDevices } from './devices'
@@ -25,7 +26,10 @@ export type MessagesSocket = ReturnType<typeof makeMessagesSocket>
 export function makeMessagesSocket(config: SocketConfig) {
   const inner = makeNewsletterSocket(config)
   const { logger, enableRecentMessageCache, maxMsgRetryCount } = config
-  const { refreshMediaConn, forgetMediaConn, getMediaHost } = makeMediaConnection({ query: inner.query, logger })
+  const { refreshMediaConn, forgetMediaConn, getMediaHost } = makeMediaConnection({
+    query: request => queryAnswered(inner, request),
+    logger,
+  })
   const sending: SendingState = {
     inner,
     config,

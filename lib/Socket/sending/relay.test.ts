@@ -1,0 +1,158 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Account, type Group, type Service, startService } from '../../../dev/service'
+import type { AnyMessageContent } from '../../Types/message-content'
+import { Jimp } from '../../Utils/jimp'
+import type { BinaryNode } from '../../WABinary/types'
+import type { WASocket } from '../index'
+import { linkHost, newAuth } from './test-host'
+
+let service: Service
+let host: Account
+let guest: Account
+let group: Group
+let socket: WASocket
+const auth = newAuth()
+
+beforeAll(async () => {
+  service = await startService()
+  host = service.addAccount({ phone: '491', lid: '71' })
+  guest = service.addAccount({ phone: '492', lid: '72' })
+  group = service.addGroup({ subject: 'Party', members: [host, guest], expiration: 86_400 })
+  const connect = await linkHost(service, host, auth)
+  socket = await connect()
+})
+afterAll(async () => {
+  await socket.end()
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})
+
+/** What the service sees of a stanza: everything but the encrypted bytes. */
+function outline({ tag, attrs, content }: BinaryNode): string {
+  const values = Object.entries(attrs).map(([name, value]) => ` ${name}=${value}`)
+  const children = Array.isArray(content) ? content.map(outline).join('\n').replaceAll(/^/gm, '  ') : ''
+  return `${tag}${values.join('')}${children && `\n${children}`}`
+}
+
+async function stanzaOf(send: Promise<unknown>): Promise<string> {
+  const before = service.received('message').length
+  await send
+  return outline((await service.hasReceived('message', before + 1)).at(-1)!)
+}
+const say = (to: string, content: AnyMessageContent) => stanzaOf(socket.sendMessage(to, content, { messageId: 'ID' }))
+const sayAgain = (to: string, device: string) => {
+  const participant = { jid: device, count: 2 }
+  return stanzaOf(socket.relayMessage(to, { conversation: 'Come!' }, { messageId: 'ID', participant }))
+}
+
+test('a person gets a copy for each device, and so does the host', async () => {
+  expect(await say(guest.pn, { text: 'Come!' })).toMatchInlineSnapshot(`
+    "message id=ID to=492@s.whatsapp.net type=text
+      participants
+        to jid=491@s.whatsapp.net
+          enc v=2 type=pkmsg
+        to jid=492@s.whatsapp.net
+          enc v=2 type=pkmsg
+      device-identity
+      reporting
+        reporting_token v=2"
+  `)
+
+  // Once they have answered, nobody needs to be told who the host is
+  await guest.hasRead(1)
+  await guest.write(host, { conversation: 'Yes!' })
+  await host.write(host, { conversation: 'Good' })
+  await service.hasReceived('receipt', 2)
+  await vi.waitFor(async () => expect(await auth.keys.get('tctoken', ['72@lid'])).toHaveProperty(['72@lid', 'token']))
+  const image = await new Jimp({ width: 64, height: 48 }).getBuffer('image/jpeg')
+  expect(await say(guest.pn, { image })).toMatchInlineSnapshot(`
+    "message id=ID to=492@s.whatsapp.net type=media
+      participants
+        to jid=491@s.whatsapp.net
+          enc v=2 type=msg mediatype=image
+        to jid=492@s.whatsapp.net
+          enc v=2 type=msg mediatype=image
+      reporting
+        reporting_token v=2
+      tctoken"
+  `)
+  const key = { remoteJid: guest.pn, id: 'ID' }
+  expect(await say(guest.pn, { react: { text: '!', key } })).toMatchInlineSnapshot(`
+    "message id=ID to=492@s.whatsapp.net type=reaction
+      participants
+        to jid=491@s.whatsapp.net
+          enc v=2 type=msg decrypt-fail=hide
+        to jid=492@s.whatsapp.net
+          enc v=2 type=msg decrypt-fail=hide
+      tctoken"
+  `)
+
+  expect(await sayAgain(guest.pn, guest.pn)).toMatchInlineSnapshot(`
+    "message id=ID to=492@s.whatsapp.net type=text device_fanout=false
+      enc v=2 type=msg count=2
+      participants
+        to jid=492@s.whatsapp.net
+          enc v=2 type=msg
+      device-identity"
+  `)
+  expect(await sayAgain(guest.pn, host.pn)).toMatchInlineSnapshot(`
+    "message id=ID to=491@s.whatsapp.net type=text device_fanout=false recipient=492@s.whatsapp.net
+      enc v=2 type=msg count=2
+      participants
+        to jid=491@s.whatsapp.net
+          enc v=2 type=msg
+      device-identity"
+  `)
+})
+
+test('the own phone gets requests for itself alone', async () => {
+  const stanza = await stanzaOf(socket.sendPeerDataOperationMessage({}))
+  expect(stanza.replace(/id=\w+/, 'id=ID')).toMatchInlineSnapshot(`
+    "message id=ID to=491@s.whatsapp.net type=text category=peer push_priority=high_force
+      enc v=2 type=msg
+      meta appdata=default"
+  `)
+})
+
+test('a group gets one copy for all, and the key to it once', async () => {
+  expect(await say(group.jid, { text: 'Come!' })).toMatchInlineSnapshot(`
+    "message id=ID to=120363000000000001@g.us type=text expiration=86400 addressing_mode=lid
+      enc v=2 type=skmsg
+      participants
+        to jid=71@lid
+          enc v=2 type=msg
+        to jid=72@lid
+          enc v=2 type=msg
+      reporting
+        reporting_token v=2"
+  `)
+  expect(await say(group.jid, { text: 'Come!' })).toMatchInlineSnapshot(`
+    "message id=ID to=120363000000000001@g.us type=text expiration=86400 addressing_mode=lid
+      enc v=2 type=skmsg
+      reporting
+        reporting_token v=2"
+  `)
+  expect(await sayAgain(group.jid, guest.lid!)).toMatchInlineSnapshot(`
+    "message id=ID to=120363000000000001@g.us type=text participant=72@lid
+      enc v=2 type=msg count=2
+      participants
+        to jid=72@lid
+          enc v=2 type=msg
+      device-identity"
+  `)
+})
+
+test('the service learns what it must know of a message that it cannot read', async () => {
+  const key = { remoteJid: group.jid, fromMe: true, id: 'ID' }
+  const poll = { name: 'Tea?', values: ['Yes', 'No'], selectableCount: 1 }
+  const event = { name: 'Tea', startDate: new Date() }
+  const marks: [AnyMessageContent, string][] = [
+    [{ delete: key }, ' edit=7 '],
+    [{ delete: { ...key, fromMe: false, participant: guest.lid } }, ' edit=8 '],
+    [{ text: 'Do come!', edit: key }, ' edit=1 '],
+    [{ pin: key, type: 1 }, ' edit=2 '],
+    [{ poll }, '\n  meta polltype=creation'],
+    [{ event }, '\n  meta event_type=creation'],
+  ]
+  for (const [content, mark] of marks) expect(await say(group.jid, content)).toContain(mark)
+})

@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Account, type Reading, type Service, startService } from '../../../dev/service'
+import { Jimp } from '../../Utils/jimp'
+import type { WASocket } from '../index'
+import { linkHost } from './test-host'
+
+let service: Service
+let host: Account
+let socket: WASocket
+let image: Buffer
+let phones = 0
+const newPerson = (options = {}) =>
+  service.addAccount({ phone: `49170${1_000_000 + phones++}`, devices: 2, ...options })
+
+beforeAll(async () => {
+  service = await startService()
+  host = newPerson()
+  const connect = await linkHost(service, host)
+  socket = await connect()
+  image = await new Jimp({ width: 64, height: 48, color: 0x336699ff }).getBuffer('image/jpeg')
+})
+afterAll(async () => {
+  await socket.end()
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})
+
+const textOf = ({ message: { extendedTextMessage, imageMessage } }: Reading) =>
+  extendedTextMessage?.text ?? imageMessage?.caption
+const breakKeys = (person: Account, numbers = [0, 1]) => {
+  for (const number of numbers) person.devices.get(number)!.keyError = { code: 406, text: 'not-acceptable' }
+}
+
+test('a batch of invitations: every device of every guest, and the other ones of the host, read each once', async () => {
+  const guests = Array.from({ length: 24 }, (_, at) =>
+    newPerson({ devices: 2 + (at % 2), ...(at % 4 === 3 && { lid: null }) }),
+  )
+  for (const guest of guests.slice(0, 3)) guest.answersByLid = true
+  breakKeys(guests[0]!, [0])
+  breakKeys(guests[5]!, [1])
+
+  await Promise.all(
+    guests.flatMap(({ pn, phone }) => [
+      socket.sendMessage(pn, { text: `text for ${phone}` }),
+      socket.sendMessage(pn, { image, caption: `image for ${phone}` }),
+    ]),
+  )
+  const invitations = ({ phone }: Account) => [`image for ${phone}`, `text for ${phone}`]
+  for (const guest of guests) {
+    const readers = [...guest.devices.values()].filter(({ keyError }) => !keyError)
+    const readings = await guest.hasRead(2 * readers.length)
+    expect(readings.map(reading => `${reading.device}: ${textOf(reading)}`).sort()).toEqual(
+      readers.flatMap(({ number }) => invitations(guest).map(text => `${number}: ${text}`)),
+    )
+    for (const { media, message } of readings) expect(media).toEqual(message.imageMessage ? image : undefined)
+  }
+  const copies = await host.hasRead(2 * 2 * guests.length)
+  expect(copies.map(copy => `${copy.device}: ${textOf(copy)}, ${copy.sentTo}`).sort()).toEqual(
+    [0, 1]
+      .flatMap(device => guests.flatMap(guest => invitations(guest).map(text => `${device}: ${text}, ${guest.pn}`)))
+      .sort(),
+  )
+  expect([host, ...guests].flatMap(({ unreadable }) => unreadable)).toEqual([])
+})
+
+test('an invitation fails when the guest can read it nowhere, whatever becomes of the copies for the host', async () => {
+  const [loner, guest, stranger] = [newPerson(), newPerson(), newPerson()]
+  breakKeys(loner)
+  breakKeys(stranger)
+  const connect = await linkHost(service, loner)
+  const socket = await connect()
+  const invite = ({ pn }: Pick<Account, 'pn'>) => socket.sendMessage(pn, { text: 'Come!' })
+
+  await invite(guest)
+  expect(await guest.hasRead(2)).toHaveLength(2)
+  await expect(invite(stranger)).rejects.toThrow('All encryptions failed')
+  await expect(invite({ pn: '49@s.whatsapp.net' })).rejects.toThrow('49@s.whatsapp.net has no device to write to')
+
+  // A note to oneself is for the other devices
+  await expect(invite(loner)).rejects.toThrow('All encryptions failed')
+  loner.devices.get(0)!.keyError = undefined
+  await invite(loner)
+  expect(await loner.hasRead(1)).toMatchObject([{ device: 0, sentTo: loner.pn }])
+  await socket.end()
+})
+
+test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
+  'nothing leaves when the service refuses "%s" or does not answer it, and the next try goes through',
+  async request => {
+    const guest = newPerson()
+    const invite = () => socket.sendMessage(guest.pn, { image, caption: 'Come!' })
+    const sentBefore = service.received('message').length
+
+    const accept = service.refuse(request, 503)
+    // Leave to upload files holds for minutes, unless a new one was refused
+    await socket.refreshMediaConn(true).catch(() => {})
+    await expect(invite()).rejects.toMatchObject({ data: 503 })
+    accept()
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const speak = service.silence(request)
+    const asked = service.hasReceived(request, service.received(request).length + 1)
+    const failure = expect(invite()).rejects.toMatchObject({ output: { statusCode: 408 } })
+    await asked
+    await vi.advanceTimersByTimeAsync(60_000)
+    await failure
+    vi.useRealTimers()
+    speak()
+
+    expect(service.received('message')).toHaveLength(sentBefore)
+    await invite()
+    expect(await guest.hasRead(2)).toHaveLength(2)
+  },
+)
