@@ -2,13 +2,24 @@ type Fields = Record<string, unknown>
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8Array
+
+const describe = (bytes: Uint8Array) => ({
+  type: 'Buffer',
+  data: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+})
+
 /** JSON with bytes in it, as every file of the credentials folder holds it: {"type":"Buffer","data":base64}. */
 export const BufferJSON = {
+  /** Bytes are described with the record that holds them: alone, a Buffer would first turn into a list of numbers. */
   replacer(_key: string, value: unknown): unknown {
-    // A Buffer has already turned itself into a list of numbers when it arrives here
-    const bytes = isRecord(value) && value.type === 'Buffer' && Array.isArray(value.data) ? value.data : value
-    if (bytes === value && !(value instanceof Uint8Array)) return value
-    return { type: 'Buffer', data: Buffer.from(bytes as Uint8Array).toString('base64') }
+    if (isBytes(value)) return describe(value)
+    if (!isRecord(value)) return value
+    if (value.type === 'Buffer' && Array.isArray(value.data)) return describe(Buffer.from(value.data))
+    if (!Object.values(value).some(isBytes)) return value
+    return Object.fromEntries(
+      Object.entries(value).map(([name, field]) => [name, isBytes(field) ? describe(field) : field]),
+    )
   },
 
   reviver(_key: string, value: unknown): unknown {

@@ -66,7 +66,7 @@ function fileNameOf(type: string, id: string): string {
   return `${type}~${createHash('sha256').update(id, 'utf16le').digest('hex')}.json`
 }
 
-const toJson = (value: unknown) => JSON.stringify(value, BufferJSON.replacer)
+const toJson = (value: unknown) => JSON.stringify(BufferJSON.replacer('', value), BufferJSON.replacer)
 
 async function readJson(path: string): Promise<unknown> {
   const text = await readWholeFile(path)
