@@ -1,29 +1,25 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { pino } from 'pino'
-import { startService } from '../dev/service'
+import type { Service } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
 import { makeSignalRepository } from '../lib/Signal'
-import { makeWASocket } from '../lib/Socket'
 import { addTransactionCapability } from '../lib/Utils/key-store'
 import { useMultiFileAuthState } from '../lib/Utils/use-multi-file-auth-state'
 import type { BinaryNode } from '../lib/WABinary'
 import type { Measurement } from './measure'
+import { connect, connectLinked, logger, type Party, type PartyCommands, startParty } from './party'
 
 const GUESTS = 50
 const REPLIES = 100
 const TURNS = 3
-const logger = pino({ level: 'silent' })
 
 /** All guests answer while the phone is off. What takes long then is the decryption, not what the socket does around it. */
 export default async function measureBacklog(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'backlog-'))
   const [folder, saved] = [join(place, 'auth'), join(place, 'saved')]
-  const party = await startParty()
+  const party = await startParty(import.meta.url)
   try {
     await invite(folder, party)
     const replies = (await party.ask('reply')) as BinaryNode[]
@@ -54,26 +50,9 @@ export default async function measureBacklog(): Promise<Measurement[]> {
   }
 }
 
-async function connect(folder: string) {
-  const { state, saveCreds } = await useMultiFileAuthState(folder)
-  const socket = makeWASocket({ auth: state, logger })
-  socket.ev.on('creds.update', saveCreds)
-  return { socket, saveCreds }
-}
-
 /** Links the device and writes to every guest, so that they answer in sessions that both sides know. */
 async function invite(folder: string, party: Party): Promise<void> {
-  const unlinked = await connect(folder)
-  await unlinked.socket
-    .waitForConnectionUpdate(async ({ qr }) => {
-      if (qr) await party.ask('scan', qr)
-      return false
-    })
-    .catch(() => {})
-  await unlinked.saveCreds()
-
-  const { socket, saveCreds } = await connect(folder)
-  await socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
+  const { socket, saveCreds } = await connectLinked(folder, party)
   for (const guest of (await party.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
   // The first history would hold events back, and there is none
   socket.authState.creds.accountSyncCounter = 1
@@ -118,38 +97,13 @@ async function receiveAll(folder: string, count: number): Promise<{ elapsed: num
   return { elapsed, held: delay.max / 1e6 }
 }
 
-interface Party {
-  ask(what: string, argument?: string): Promise<unknown>
-  stop(): void
-}
-
-/** Host's phone, guests and service, in a process of their own: their work is not to count. */
-async function startParty(): Promise<Party> {
-  const program = `import { serveParty } from ${JSON.stringify(import.meta.url)}; serveParty()`
-  const child: ChildProcess = spawn(process.execPath, [...process.execArgv, '--input-type=module', '--eval', program], {
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-    serialization: 'advanced',
-  })
-  const [environment] = await once(child, 'message')
-  Object.assign(process.env, environment)
-  return {
-    async ask(what, argument) {
-      const answer = once(child, 'message')
-      child.send({ what, argument })
-      return (await answer)[0]
-    },
-    stop: () => child.kill(),
-  }
-}
-
-export async function serveParty(): Promise<void> {
-  const service = await startService()
+export function playParty(service: Service): PartyCommands {
   const host = service.addAccount({ phone: '491700000000' })
   const guests = Array.from({ length: GUESTS }, (_, at) => service.addAccount({ phone: `${491710000000 + at}` }))
   let device: ClientDevice
   let replies: BinaryNode[] = []
 
-  const commands: Record<string, (argument: string) => unknown> = {
+  return {
     async scan(qr) {
       device = await host.scan(qr)
     },
@@ -170,8 +124,4 @@ export async function serveParty(): Promise<void> {
       for (const stanza of replies) device.deliver(stanza)
     },
   }
-  process.on('message', async ({ what, argument }: { what: string; argument: string }) => {
-    process.send?.((await commands[what]?.(argument)) ?? 'done')
-  })
-  process.send?.(service.environment)
 }

@@ -154,6 +154,16 @@ export class Account implements Owner, Chat {
     this.#played(device).signal.forgetSessions()
   }
 
+  /** Switches off the devices that the service plays. What comes meanwhile they read once the returned function is called. */
+  switchOff(): () => void {
+    let switchOn = () => {}
+    const on = new Promise<void>(resolve => {
+      switchOn = resolve
+    })
+    for (const device of this.devices.values()) if (device instanceof PlayedDevice) device.rest(on)
+    return switchOn
+  }
+
   /** Has the service tell this person's clients something. */
   notify(attrs: BinaryNode['attrs'], content?: BinaryNode[]): void {
     const t = `${Math.floor(Date.now() / 1000)}`

@@ -96,6 +96,11 @@ export class PlayedDevice implements Device {
     if (stanza.attrs.type === 'retry') this.#turn = this.#turn.then(() => this.#writeAgain(stanza))
   }
 
+  /** Reads nothing more until then. */
+  rest(until: Promise<unknown>): void {
+    this.#turn = this.#turn.then(() => until)
+  }
+
   async #read(stanza: BinaryNode): Promise<void> {
     const { id = '', from = '', participant } = stanza.attrs
     const origin = { device: this.number, id, from: participant ?? from, group: participant && from }

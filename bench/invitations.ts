@@ -1,0 +1,165 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PNG } from 'pngjs'
+import { type Payload, type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
+import type { Service } from '../dev/service'
+import type { SignalDataSet } from '../lib'
+import type { Measurement } from './measure'
+import { connectLinked, type Party, type PartyCommands, startParty } from './party'
+
+const GUESTS = 1000
+/** Invitations and what they are held against take turns, so that a busy machine slows both. */
+const RUN = 50
+const OPEN_FILES = 256
+
+/** A host invites everybody, by text and by picture. */
+export default async function measureInvitations(): Promise<Measurement[]> {
+  const place = mkdtempSync(join(tmpdir(), 'invitations-'))
+  const party = await startParty(import.meta.url)
+  try {
+    const texts = await measureTexts(join(place, 'auth'), party)
+    const pictures = await measurePictures(join(place, 'phone'), party)
+    await party.ask('checkReadings')
+    return [...texts, ...pictures]
+  } finally {
+    party.stop()
+    rmSync(place, { recursive: true, force: true })
+  }
+}
+
+/** Each text goes to two devices of the guest and two of the host, so four sessions have to be on disk before it leaves. */
+async function measureTexts(folder: string, party: Party): Promise<Measurement[]> {
+  const { socket, state, saveCreds } = await connectLinked(folder, party)
+  const guests = (await party.ask('guests')) as string[]
+
+  async function invite(text: string): Promise<number> {
+    const spent = { inviting: 0, rewriting: 0 }
+    for (let first = 0; first < guests.length; first += RUN) {
+      const run = guests.slice(first, first + RUN)
+      const start = performance.now()
+      await Promise.all(run.map(guest => socket.sendMessage(guest, { text })))
+      const sent = performance.now()
+      const sessions = (await state.keys.get('session', someSessions(folder))) as SignalDataSet['session']
+      const ready = performance.now()
+      for (const _ of run) await state.keys.set({ session: sessions })
+      spent.inviting += sent - start
+      spent.rewriting += performance.now() - ready
+    }
+    return spent.inviting / spent.rewriting
+  }
+  const first = await invite('Anna and Levi are getting married')
+  const next = await invite('It begins at eight')
+  await socket.end()
+  await saveCreds()
+  return [
+    { name: 'text, beside writing four sessions', ratio: next, limit: 3 },
+    { name: 'the first one to each guest', ratio: first, limit: 10 },
+  ]
+}
+
+/** All pictures at once, through the built runtime, on a phone that lets it open few files. */
+async function measurePictures(place: string, party: Party): Promise<Measurement[]> {
+  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
+  mkdirSync(place)
+  const watch = join(place, 'watch.cjs')
+  writeFileSync(watch, WATCH)
+  const runtime = startRuntimeProcess(place, { ...party.environment, NODE_OPTIONS: `--require ${watch}` })
+  try {
+    await runtime.event('boot')
+    execFileSync('prlimit', ['--pid', `${runtime.child.pid}`, `--nofile=${OPEN_FILES}`])
+    const shown = runtime.event('connection-update', 'qr')
+    const ready = runtime.event('ready')
+    runtime.command('start')
+    await party.ask('scan', (await shown).qrDataUrl as string)
+    await ready
+
+    const guests = (await party.ask('guests')) as string[]
+    const invite = (guest = '') =>
+      runtime.command('sendImage', { phone: guest.split('@')[0], text: 'Come!', useCachedImage: true })
+    runtime.command('setImage', { imageBase64: makePicture().toString('base64'), mimeType: 'image/png' })
+    // This one takes the thumbnail too, which is the same for all
+    const sent = runtime.event('send-result')
+    invite(guests[0])
+    if (!(await sent).ok) throw new Error('the first picture was not sent')
+
+    await watched(runtime)
+    const before = await watched(runtime)
+    const results = collect(runtime, 'send-result', guests.length)
+    for (const guest of guests) invite(guest)
+    const failed = (await results).filter(({ ok }) => !ok)
+    const { held, resident } = await watched(runtime)
+    return [
+      { name: `pictures that were not sent, of ${guests.length}`, ratio: failed.length, limit: 0 },
+      { name: 'MB that they take beyond the first', ratio: resident - before.resident, limit: 80 },
+      { name: 'event loop held by them, in ms', ratio: held, limit: 50 },
+    ]
+  } finally {
+    await runtime.kill()
+  }
+}
+
+const collect = (runtime: RuntimeProcess, wanted: string, count: number): Promise<Payload[]> =>
+  new Promise(done => {
+    const found: Payload[] = []
+    runtime.lines.on('line', line => {
+      const { name, payload } = JSON.parse(line)
+      if (name === wanted && found.push(payload) === count) done(found)
+    })
+  })
+
+/** Goes into the runtime: tells the most memory and the longest standstill of the event loop since it was last asked. */
+const WATCH = `
+  const delay = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  let resident = 0
+  const look = () => { resident = Math.max(resident, process.memoryUsage.rss()) }
+  setInterval(look, 10).unref()
+  process.on('SIGUSR2', () => {
+    look()
+    console.log(JSON.stringify({ name: 'watched', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
+    delay.reset()
+    resident = 0
+  })
+`
+
+async function watched(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
+  const answer = runtime.event('watched')
+  runtime.child.kill('SIGUSR2')
+  return (await answer) as { held: number; resident: number }
+}
+
+/** 200 kB, since noise can't be compressed. */
+function makePicture(): Buffer {
+  const picture = new PNG({ width: 250, height: 200 })
+  picture.data = randomBytes(picture.data.length)
+  return PNG.sync.write(picture, { colorType: 6 })
+}
+
+const someSessions = (folder: string): string[] =>
+  readdirSync(folder)
+    .flatMap(name => /^session-(.+)\.json$/.exec(name)?.[1] ?? [])
+    .slice(0, 4)
+
+export function playParty(service: Service): PartyCommands {
+  const host = service.addAccount({ phone: '491700000000', devices: 2 })
+  const guests = Array.from({ length: GUESTS }, (_, at) =>
+    service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
+  )
+  // They read when all invitations are out, or the service would be busy with that
+  const switchOn = [host, ...guests].map(account => account.switchOff())
+
+  return {
+    scan: async qr => void (await host.scan(qr)),
+    guests: () => guests.map(({ pn }) => pn),
+    /** Every device reads two texts and a picture. */
+    async checkReadings() {
+      for (const wake of switchOn) wake()
+      for (const guest of guests) await guest.hasRead(2 * 3)
+      const unreadable = [host, ...guests].flatMap(account => account.unreadable)
+      if (unreadable.length) throw new Error(`${unreadable.length} invitations could not be read`)
+    },
+  }
+}
