@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type Account, type Service, startService } from '../../../dev/service'
+import type { ZodadezEventMap } from '../../Types/events'
+import { sendMessage } from './send-message'
+import { linkHost } from './test-host'
+
+vi.mock('../../Utils/link-preview', () => ({
+  getUrlInfo: async (text: string) => ({ 'canonical-url': text, 'matched-text': text, title: 'The party' }),
+}))
+
+let service: Service
+let host: Account
+let guest: Account
+let connect: Awaited<ReturnType<typeof linkHost>>
+beforeAll(async () => {
+  service = await startService()
+  host = service.addAccount({ phone: '491' })
+  guest = service.addAccount({ phone: '492' })
+  connect = await linkHost(service, host)
+})
+afterAll(async () => {
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})
+
+test.each([true, false])('the app hears of its own messages: %s', async emitOwnEvents => {
+  const socket = await connect({ emitOwnEvents })
+  const heard: ZodadezEventMap['messages.upsert'][] = []
+  socket.ev.on('messages.upsert', event => heard.push(event))
+  const messageId = `ID ${emitOwnEvents}`
+  const sent = await socket.sendMessage(guest.pn, { text: 'Look at https://party.example' }, { messageId })
+  const reading = await vi.waitFor(() => guest.read.find(({ id }) => id === messageId) ?? expect.fail())
+  expect(reading.message.extendedTextMessage).toMatchObject({ title: 'The party' })
+
+  await guest.write(host, { conversation: 'Yes!' })
+  await vi.waitFor(() => expect(heard.map(({ type }) => type)).toContain('notify'))
+  expect(heard.filter(({ type }) => type === 'append')).toEqual(
+    emitOwnEvents ? [{ messages: [sent], type: 'append' }] : [],
+  )
+  await socket.end()
+})
+
+test('a label in a group ends before the character that does not fit', async () => {
+  const group = service.addGroup({ subject: 'Party', members: [host, guest] })
+  const socket = await connect()
+  const id = await socket.updateMemberLabel(group.jid, `${'x'.repeat(29)}🎉`)
+  const reading = await vi.waitFor(() => guest.read.find(reading => reading.id === id) ?? expect.fail())
+  expect(reading.message.protocolMessage?.memberLabel?.label).toBe('x'.repeat(29))
+  await socket.end()
+})
+
+test.each([
+  [true, 604_800],
+  [false, 0],
+  [90, 90],
+])('disappearing messages in a group: %j is a setting of %i seconds, and no message', async (wanted, seconds) => {
+  const groupToggleEphemeral = vi.fn()
+  const inner = { authState: { creds: { me: { id: '100:7@s.whatsapp.net' } } }, groupToggleEphemeral }
+  const sent = await sendMessage({ inner } as never, '300@g.us', { disappearingMessagesInChat: wanted })
+  expect(sent).toBeUndefined()
+  expect(groupToggleEphemeral.mock.calls).toEqual([['300@g.us', seconds]])
+})
