@@ -1,3 +1,4 @@
+import { executionAsyncResource } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import { afterEach, describe, expect, test, vi } from 'vitest'
@@ -151,6 +152,15 @@ describe('a transaction', () => {
     await Promise.all([late, detached])
     expect(Object.fromEntries(rows)).toEqual({ 'device-list x': ['late'], 'device-list y': ['detached'] })
   })
+})
+
+test('a store leaves nothing behind that the process would carry along for ever', async () => {
+  const { store } = memoryStore()
+  const load = async () => {
+    await addTransactionCapability(store, logger, options).transaction(async () => {}, 'a')
+    return Object.getOwnPropertySymbols(executionAsyncResource()).length
+  }
+  expect(await load()).toBe(await load())
 })
 
 test('writes of one type reach the store in the order in which they were asked for, commits among them', async () => {

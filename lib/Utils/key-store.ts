@@ -20,6 +20,8 @@ type Entries = Map<string, Value>
 type EntriesByType = Map<SignalKeyType, Entries>
 
 interface Transaction {
+  /** The store that it belongs to. */
+  owner: symbol
   /** Everything read or written, so that the work sees its own writes and reads each entry once. */
   cache: EntriesByType
   /** Everything written, for the commit. */
@@ -28,6 +30,12 @@ interface Transaction {
   /** Set when the work is over; settles when its commit is. */
   ended?: Promise<unknown>
 }
+
+/**
+ * The calling task's transaction. There is one context for all stores: as long as the process lives, each further one
+ * would make every promise dearer, and every new socket brings a store.
+ */
+const context = new AsyncLocalStorage<Transaction | undefined>()
 
 /** These rows pass every transaction by: held back until a commit, a ratchet could run twice from the same state. */
 const RATCHET_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
@@ -47,7 +55,7 @@ export function addTransactionCapability(
   options: TransactionOptions,
   ended?: AbortSignal,
 ): TransactionalKeyStore {
-  const context = new AsyncLocalStorage<Transaction | undefined>()
+  const owner = Symbol('key store')
   const transactionLocks = makeKeyedMutex()
   const readLocks = makeKeyedMutex()
   const inTurn = makeWriteQueues()
@@ -113,7 +121,7 @@ export function addTransactionCapability(
   }
 
   async function runTransaction<T>(work: () => Promise<T>): Promise<T> {
-    const transaction: Transaction = { cache: new Map(), mutations: new Map(), storeReads: 0 }
+    const transaction: Transaction = { owner, cache: new Map(), mutations: new Map(), storeReads: 0 }
     logger.trace('entering transaction')
     try {
       const result = await context.run(transaction, work)
@@ -134,10 +142,14 @@ export function addTransactionCapability(
    * task stands outside, and waits for the commit, whose values are older than its own.
    */
   const currentTransaction = (): Transaction | undefined => {
-    const transaction = context.getStore()
+    const transaction = ownTransaction()
     return transaction?.ended ? undefined : transaction
   }
-  const commitOfSpentTransaction = () => context.getStore()?.ended
+  const commitOfSpentTransaction = () => ownTransaction()?.ended
+  const ownTransaction = () => {
+    const transaction = context.getStore()
+    return transaction?.owner === owner ? transaction : undefined
+  }
 
   return {
     place,
