@@ -45,6 +45,7 @@ export async function serveParty(play: (service: Service) => PartyCommands): Pro
   process.on('message', async ({ what, argument }: { what: string; argument: string }) => {
     process.send?.((await commands[what]?.(argument)) ?? 'done')
   })
+  process.once('disconnect', () => process.exit())
   process.send?.(service.environment)
 }
 
