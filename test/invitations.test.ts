@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PNG } from 'pngjs'
+import { expect, it } from 'vitest'
+import { startRuntimeProcess } from '../dev/runtime-process'
+import { startService } from '../dev/service'
+
+it('invites by text and by picture, and tells why an invitation was not sent', async () => {
+  const service = await startService()
+  const host = service.addAccount({ phone: '972501234567' })
+  const guest = service.addAccount({ phone: '972500000001', devices: 2 })
+  const place = mkdtempSync(join(tmpdir(), 'phone-'))
+  const runtime = startRuntimeProcess(place, service.environment)
+  await runtime.event('boot')
+  const shown = runtime.event('connection-update', 'qr')
+  const ready = runtime.event('ready')
+  runtime.command('start')
+  await host.scan((await shown).qrDataUrl as string)
+  await ready
+
+  const invite = (phone = guest.phone) => runtime.ask('sendText', { phone, text: 'Come!' })
+  expect(await invite('972509999999')).toMatchObject({
+    ok: false,
+    error: '972509999999@s.whatsapp.net has no device to write to',
+  })
+  service.refuse('usync/usync', 503, { text: 'not now', times: 1 })
+  expect(await invite()).toMatchObject({ ok: false, error: 'not now' })
+  guest.requiresToken = true
+  expect(await invite()).toMatchObject({ ok: false, error: 'the service refused the message (463)' })
+  guest.requiresToken = false
+  expect(await invite()).toMatchObject({ ok: true })
+
+  const picture = PNG.sync.write(new PNG({ width: 64, height: 48 }))
+  runtime.command('setImage', { imageBase64: picture.toString('base64'), mimeType: 'image/png' })
+  const { ok, messageId } = await runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', useCachedImage: true })
+  expect(ok).toBe(true)
+  const readings = await guest.hasRead(4)
+  expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture])
+  expect(readings.at(-1)?.id).toBe(messageId)
+
+  expect([...guest.unreadable, ...host.unreadable, ...service.complaints]).toEqual([])
+  await runtime.kill()
+  await service.stop()
+  rmSync(place, { recursive: true })
+}, 20_000)
