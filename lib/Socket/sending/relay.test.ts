@@ -76,6 +76,8 @@ test('a person gets a copy for each device, and so does the host', async () => {
         reporting_token v=2
       tctoken"
   `)
+  // What a wrapper holds is still media, but not named
+  expect(await say(guest.pn, { image, viewOnce: true })).toMatch(/ type=media(?!.*mediatype)/s)
   const key = { remoteJid: guest.pn, id: 'ID' }
   expect(await say(guest.pn, { react: { text: '!', key } })).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=reaction
@@ -137,6 +139,28 @@ test('a group gets one copy for all, and the key to it once', async () => {
       enc v=2 type=msg count=2
       participants
         to jid=72@lid
+          enc v=2 type=msg
+      device-identity"
+  `)
+})
+
+test('a status goes to those who are named', async () => {
+  const status = 'status@broadcast'
+  const options = { messageId: 'ID', statusJidList: [guest.pn] }
+  expect(await stanzaOf(socket.sendMessage(status, { text: 'Soon!' }, options))).toMatchInlineSnapshot(`
+    "message id=ID to=status@broadcast type=text
+      enc v=2 type=skmsg
+      participants
+        to jid=492@s.whatsapp.net
+          enc v=2 type=msg
+      reporting
+        reporting_token v=2"
+  `)
+  expect(await sayAgain(status, guest.pn)).toMatchInlineSnapshot(`
+    "message id=ID to=492@s.whatsapp.net type=text
+      enc v=2 type=msg count=2
+      participants
+        to jid=492@s.whatsapp.net
           enc v=2 type=msg
       device-identity"
   `)

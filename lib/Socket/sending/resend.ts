@@ -29,10 +29,9 @@ export async function sealAgain(
       encNode(type, ciphertext, { count: count.toString() }),
       ...(nodes.length ? [{ tag: 'participants', attrs: {}, content: nodes }] : []),
     ],
-    attrs: {
-      ...(isShared ? { participant: device } : { to: device, device_fanout: 'false' }),
-      ...(isOwn && !isShared && { recipient: jid }),
-    },
+    attrs: isJidGroup(jid)
+      ? { participant: device }
+      : { to: device, device_fanout: isShared ? undefined : 'false', recipient: isOwn ? jid : undefined },
     beginsSession: true,
   }
 }

@@ -64,6 +64,15 @@ test.each(['lid', 'pn'] as const)(
   },
 )
 
+test('words for single devices are not said in a group', async () => {
+  const speaker = service.addAccount({ phone: '496' })
+  const connect = await linkHost(service, speaker)
+  const socket = await connect({ patchMessageBeforeSending: message => [{ recipientJid: host.pn, message }] })
+  const group = service.addGroup({ subject: 'Two', members: [speaker, host] })
+  await expect(socket.sendMessage(group.jid, { text: 'Come!' })).rejects.toThrow('Per-jid patching')
+  await socket.end()
+})
+
 test('a message that nobody else in the group could read fails', async () => {
   const guest = service.addAccount({ phone: '495' })
   const group = service.addGroup({ subject: 'Two', members: [host, guest] })

@@ -12,25 +12,29 @@ import type { SendingState } from './state'
  */
 export async function sealForPerson(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
   const { jid, message, me, options, encAttrs } = outgoing
-  const isToSelf = isOwnUser(me, jid)
-  const isRecipient = (device = '') => isOwnUser(me, device) === isToSelf
   const forPhoneOnly = options.additionalAttributes?.category === 'peer'
-
   const devices = forPhoneOnly ? [jidNormalizedUser(jid)] : await devicesOfBoth(sending, outgoing)
-  if (!devices.some(isRecipient)) throw new StatusError(`${jid} has no device to write to`, { statusCode: 404 })
+  const own = devices.filter(device => isOwnUser(me, device))
+  const others = devices.filter(device => !isOwnUser(me, device))
+  const isToSelf = isOwnUser(me, jid)
+  if (!(isToSelf ? own : others).length) {
+    throw new StatusError(`${jid} has no device to write to`, { statusCode: 404 })
+  }
 
-  const [{ nodes, shouldIncludeDeviceIdentity }, tokens] = await Promise.all([
-    encryptForEach(sending, devices, message, encAttrs, deviceSentCopy(outgoing)),
+  const [forOwn, forOthers, tokens] = await Promise.all([
+    encryptForEach(sending, own, deviceSentCopy(outgoing), encAttrs),
+    encryptForEach(sending, others, message, encAttrs),
     forPhoneOnly ? undefined : readContactTokens(sending, jid),
   ])
-  if (!nodes.some(({ attrs }) => isRecipient(attrs.jid))) throw new StatusError('All encryptions failed')
+  if (!(isToSelf ? forOwn : forOthers).nodes.length) throw new StatusError('All encryptions failed')
+  const nodes = [...forOwn.nodes, ...forOthers.nodes]
 
   const patched = await sending.config.patchMessageBeforeSending(message, [jid])
   return {
     content: forPhoneOnly
       ? nodes.flatMap(({ content }) => content as [])
       : [{ tag: 'participants', attrs: {}, content: nodes }],
-    beginsSession: shouldIncludeDeviceIdentity,
+    beginsSession: forOwn.shouldIncludeDeviceIdentity || forOthers.shouldIncludeDeviceIdentity,
     reported: Array.isArray(patched)
       ? (patched.find(({ recipientJid }) => recipientJid === jid) ?? patched[0])?.message
       : patched,
@@ -38,10 +42,9 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
   }
 }
 
-/** The own devices first. Both are looked up under the kind of address that the conversation goes by. */
+/** All but the one that sends. Both people are looked up under the kind of address that the conversation goes by. */
 async function devicesOfBoth(sending: SendingState, { jid, me }: Outgoing): Promise<string[]> {
   const own = jidNormalizedUser(isLidUser(jid) && me.lid ? me.lid : me.id)
   const devices = await getUSyncDevices(sending, [own, jid], true, false)
-  const others = devices.map(device => device.jid).filter(device => device !== me.id && device !== me.lid)
-  return [...others.filter(device => isOwnUser(me, device)), ...others.filter(device => !isOwnUser(me, device))]
+  return devices.map(device => device.jid).filter(device => device !== me.id && device !== me.lid)
 }
