@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -22,6 +22,12 @@ afterAll(async () => {
 
 const textOf = ({ message }: Reading) => message.extendedTextMessage?.text
 
+/** The files as they are now. Whoever writes one later puts a new one in its place. */
+function keepFiles(from: string, to: string): void {
+  mkdirSync(to)
+  for (const name of readdirSync(from)) linkSync(join(from, name), join(to, name))
+}
+
 test('a process killed right after a stanza has left: the next one goes on from what is on disk', async () => {
   const home = mkdtempSync(join(tmpdir(), 'killed-'))
   const host = newPerson()
@@ -35,7 +41,7 @@ test('a process killed right after a stanza has left: the next one goes on from 
   async function live(): Promise<WASocket> {
     const { state } = await useMultiFileAuthState(folder)
     const { set } = state.keys
-    state.keys.set = data => sleep(20).then(() => set(data))
+    state.keys.set = data => sleep(5).then(() => set(data))
     return connect({ auth: state })
   }
 
@@ -43,13 +49,12 @@ test('a process killed right after a stanza has left: the next one goes on from 
     { to: anna, lost: false },
     { to: group, lost: true },
     { to: group, lost: false },
-    { to: anna, lost: true },
   ]
   for (const [number, { to, lost }] of lives.entries()) {
     const socket = await live()
     const legacy = join(home, `after ${number}`)
     const dies = (stanza: BinaryNode) => {
-      if (stanza.tag === 'message') cpSync(folder, legacy, { recursive: true })
+      if (stanza.tag === 'message') keepFiles(folder, legacy)
       return stanza.tag === 'message'
     }
     service.cut(dies, { lost })

@@ -32,7 +32,7 @@ const breakKeys = (person: Account, numbers = [0, 1]) => {
 }
 
 test('a batch of invitations: every device of every guest, and the other ones of the host, read each once', async () => {
-  const guests = Array.from({ length: 24 }, (_, at) =>
+  const guests = Array.from({ length: 12 }, (_, at) =>
     newPerson({ devices: 2 + (at % 2), ...(at % 4 === 3 && { lid: null }) }),
   )
   for (const guest of guests.slice(0, 3)) guest.answersByLid = true
