@@ -35,7 +35,7 @@ export async function startParty(subject: string): Promise<Party> {
       child.send({ what, argument })
       return (await answer)[0]
     },
-    stop: () => child.kill(),
+    stop: () => child.disconnect(),
   }
 }
 
@@ -45,7 +45,7 @@ export async function serveParty(play: (service: Service) => PartyCommands): Pro
   process.on('message', async ({ what, argument }: { what: string; argument: string }) => {
     process.send?.((await commands[what]?.(argument)) ?? 'done')
   })
-  process.once('disconnect', () => process.exit())
+  process.once('disconnect', () => service.stop().finally(process.exit))
   process.send?.(service.environment)
 }
 
