@@ -5,6 +5,12 @@ import { StatusError } from '../Types/status-error'
 /** A request that has moved no byte for this long has failed. */
 export const IDLE_LIMIT_MS = 60_000
 
+/** The same options, for requests that end with their socket at the latest. */
+export const untilEnded = (options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions => ({
+  ...options,
+  signal: options.signal ? AbortSignal.any([options.signal, ended]) : ended,
+})
+
 const MAX_REDIRECTS = 5
 
 /** Where a redirect leads. Nobody may lead a request off the encrypted web. */

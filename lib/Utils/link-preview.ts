@@ -53,8 +53,9 @@ function shareRecent<T>(id: string, make: () => Promise<T>): Promise<T> {
 
 async function previewPage(
   text: string,
-  { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
+  { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers, signal } = {}, logger, uploadImage }: PreviewOptions,
 ): Promise<UrlInfo | undefined> {
+  signal?.throwIfAborted()
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
   const request = { headers, signal: AbortSignal.timeout(timeout) }
 

@@ -1,5 +1,6 @@
 import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
+import { untilEnded } from '../../Utils/http-download'
 import { makeMutex } from '../../Utils/make-mutex'
 import { makeMediaConnection } from '../../Utils/media-connection'
 import { getWAUploadToServer } from '../../Utils/media-upload'
@@ -23,8 +24,9 @@ import type { SendingState } from './state'
 export type MessagesSocket = ReturnType<typeof makeMessagesSocket>
 
 /** Outgoing messages and receipts. */
-export function makeMessagesSocket(config: SocketConfig) {
-  const inner = makeNewsletterSocket(config)
+export function makeMessagesSocket(given: SocketConfig) {
+  const inner = makeNewsletterSocket(given)
+  const config = { ...given, options: untilEnded(given.options, inner.ended) }
   const { logger, enableRecentMessageCache, maxMsgRetryCount } = config
   const { refreshMediaConn, forgetMediaConn, getMediaHost } = makeMediaConnection({
     query: request => queryAnswered(inner, request),

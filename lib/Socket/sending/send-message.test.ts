@@ -40,6 +40,17 @@ test.each([true, false])('the app hears of its own messages: %s', async emitOwnE
   await socket.end()
 })
 
+test('pictures that are waiting or on their way end with their socket', async () => {
+  const socket = await connect()
+  for (const host of service.media.hosts) host.fault = 'stall'
+  const content = { image: Buffer.from('picture'), jpegThumbnail: null }
+  const outcomes = Promise.allSettled(Array.from({ length: 20 }, () => socket.sendMessage(guest.pn, content)))
+  await vi.waitFor(() => expect(service.media.hosts[0]?.requests).not.toEqual([]))
+  await socket.end()
+  for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { message: 'Connection Closed' } })
+  for (const host of service.media.hosts) host.fault = undefined
+})
+
 test('a label in a group ends before the character that does not fit', async () => {
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })
   const socket = await connect()

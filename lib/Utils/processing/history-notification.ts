@@ -2,6 +2,7 @@ import { proto } from '../../../ZIZidur'
 import type { Chat } from '../../Types/chat'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { downloadAndProcessHistorySyncNotification } from '../history'
+import { untilEnded } from '../http-download'
 import { toNumber } from '../numbers'
 import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../tc-token-utils'
 import type { MessageProcessingContext, Processing } from './context'
@@ -26,8 +27,7 @@ export async function receiveHistory(
     const processed = { key, messageTimestamp: toNumber(messageTimestamp) }
     ev.emit('creds.update', { processedHistoryMessages: [...earlier, processed] })
   }
-  const signal = options.signal ? AbortSignal.any([options.signal, ended]) : ended
-  const history = await downloadAndProcessHistorySyncNotification(notification, { ...options, signal }, logger)
+  const history = await downloadAndProcessHistorySyncNotification(notification, untilEnded(options, ended), logger)
   // The account may have been wiped meanwhile
   ended.throwIfAborted()
 
