@@ -1,4 +1,7 @@
+import { DisconnectReason } from '../../Types/connection'
+import { statusCodeOf } from '../../Types/status-error'
 import { extractDeviceJids } from '../../Utils/signal'
+import { inBatches } from '../../Utils/whole-files'
 import { jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
@@ -93,8 +96,12 @@ async function learnLIDs(sending: SendingState, list: USyncResultEntry[], device
   config.logger.trace('Storing LID maps from device call')
   await inner.signalRepository.lidMapping.storeLIDPNMappings(mappings)
   const lids = mappings.map(({ lid }) => lid)
-  const renewPhones = assertSessions(sending, lids, true).catch(error => {
+  const renewPhones = assertSessions(sending, lids, true).catch(async error => {
     config.logger.warn({ error, count: lids.length }, 'failed to assert sessions for newly mapped LIDs')
+    if (statusCodeOf(error) !== DisconnectReason.timedOut) return
+    // A phone without a session would wait as long for the same keys again, and all later messages behind it
+    const sessions = await inBatches(lids, inner.signalRepository.validateSession)
+    if (!sessions.every(({ exists }) => exists)) throw error
   })
   const others = devices.filter(({ device }) => device !== 0).map(jidOf)
   await Promise.all([renewPhones, prepareSessions(sending, others)])

@@ -87,20 +87,20 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
 test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
   'nothing leaves when the service refuses "%s" or does not answer it, and the next try goes through',
   async request => {
-    const guest = newPerson()
-    const invite = () => socket.sendMessage(guest.pn, { image, caption: 'Come!' })
+    const guests = [newPerson({ devices: 1 }), newPerson({ devices: 1 })] as const
+    const invite = ({ pn }: Account) => socket.sendMessage(pn, { image, caption: 'Come!' })
     const sentBefore = service.received('message').length
 
     const accept = service.refuse(request, 503)
     // Leave to upload files holds for minutes, unless a new one was refused
     await socket.refreshMediaConn(true).catch(() => {})
-    await expect(invite()).rejects.toMatchObject({ data: 503 })
+    await expect(invite(guests[0])).rejects.toMatchObject({ data: 503 })
     accept()
 
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const speak = service.silence(request)
     const asked = service.hasReceived(request, service.received(request).length + 1)
-    const failure = expect(invite()).rejects.toMatchObject({ output: { statusCode: 408 } })
+    const failure = expect(invite(guests[1])).rejects.toMatchObject({ output: { statusCode: 408 } })
     await asked
     await vi.advanceTimersByTimeAsync(60_000)
     await failure
@@ -108,7 +108,9 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
     speak()
 
     expect(service.received('message')).toHaveLength(sentBefore)
-    await invite()
-    expect(await guest.hasRead(2)).toHaveLength(2)
+    for (const guest of guests) {
+      await invite(guest)
+      expect(await guest.hasRead(1)).toHaveLength(1)
+    }
   },
 )
