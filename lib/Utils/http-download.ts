@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { Readable } from 'node:stream'
 import type { MediaRequestOptions } from '../Types/http'
 import { StatusError } from '../Types/status-error'
@@ -6,10 +7,12 @@ import { StatusError } from '../Types/status-error'
 export const IDLE_LIMIT_MS = 60_000
 
 /** The same options, for requests that end with their socket at the latest. */
-export const untilEnded = (options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions => ({
-  ...options,
-  signal: options.signal ? AbortSignal.any([options.signal, ended]) : ended,
-})
+export function untilEnded(options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions {
+  const signal = options.signal ? AbortSignal.any([options.signal, ended]) : ended
+  // All requests of the socket listen to it
+  setMaxListeners(0, signal)
+  return { ...options, signal }
+}
 
 const MAX_REDIRECTS = 5
 
