@@ -23,6 +23,8 @@ export abstract class AbstractSocketClient extends EventEmitter {
 
   abstract connect(): void
   abstract close(): Promise<void>
+  /** Drops the connection, with all that it has not written yet. */
+  abstract terminate(): void
   /** Tells whether there is a connection at all; without one `written` is never called. */
   abstract send(data: Uint8Array, written: (error?: Error | null) => void): boolean
 }

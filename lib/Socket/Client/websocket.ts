@@ -53,6 +53,10 @@ export class WebSocketClient extends AbstractSocketClient {
     this.socket = undefined
   }
 
+  terminate(): void {
+    this.socket?.terminate()
+  }
+
   send(data: Uint8Array, written: (error?: Error | null) => void): boolean {
     this.socket?.send(data, written)
     return this.socket !== undefined

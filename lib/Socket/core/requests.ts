@@ -17,10 +17,20 @@ export const generateMessageTag = ({ requestIds }: Connection): string => `${req
 export async function sendRawMessage(connection: Connection, data: Uint8Array): Promise<void> {
   const { ws, noise, config } = connection
   if (!ws.isOpen) throw connectionClosed()
-  await waitOn<void>(connection, config.connectTimeoutMs, (resolve, reject) => {
-    ws.send(noise.encodeFrame(data), error => (error ? reject(error) : resolve()))
-    return undefined
-  })
+  let isWritten = false
+  try {
+    await waitOn<void>(connection, config.connectTimeoutMs, (resolve, reject) => {
+      ws.send(noise.encodeFrame(data), error => {
+        isWritten = !error
+        return error ? reject(error) : resolve()
+      })
+      return undefined
+    })
+  } catch (error) {
+    // Whoever hears that it failed may send it again: it must not leave after all when the link recovers
+    if (!isWritten) ws.terminate()
+    throw error
+  }
 }
 
 /** Sends a stanza. One that comes during the handshake waits for its end, or it would go out in plain. */
