@@ -17,18 +17,14 @@ export const generateMessageTag = ({ requestIds }: Connection): string => `${req
 export async function sendRawMessage(connection: Connection, data: Uint8Array): Promise<void> {
   const { ws, noise, config } = connection
   if (!ws.isOpen) throw connectionClosed()
-  let isWritten = false
   try {
     await waitOn<void>(connection, config.connectTimeoutMs, (resolve, reject) => {
-      ws.send(noise.encodeFrame(data), error => {
-        isWritten = !error
-        return error ? reject(error) : resolve()
-      })
+      ws.send(noise.encodeFrame(data), error => (error ? reject(error) : resolve()))
       return undefined
     })
   } catch (error) {
     // Whoever hears that it failed may send it again: it must not leave after all when the link recovers
-    if (!isWritten) ws.terminate()
+    ws.terminate()
     throw error
   }
 }
