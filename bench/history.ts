@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { deflateSync, inflateSync } from 'node:zlib'
-import { makeEventBuffer } from '../lib/Utils/event-buffer'
-import { processMessage } from '../lib/Utils/process-message'
+import { processMessage } from '../lib/Utils/processing/process-message'
 import { scriptedContext } from '../lib/Utils/processing/test-context'
+import { makeEventBuffer } from '../lib/Utils/records/event-buffer'
 import { proto } from '../ZIZidur'
 import { type Measurement, timeRatio } from './measure'
 

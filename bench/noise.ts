@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { makeFrameReader, makeTransport } from '../lib/Utils/noise-transport'
+import { makeFrameReader, makeTransport } from '../lib/Utils/connection/noise-transport'
 import type { Measurement } from './measure'
 
 const LIMIT = 1.5

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { pino } from 'pino'
 import { type Service, startService } from '../dev/service'
 import { makeWASocket } from '../lib/Socket'
-import { useMultiFileAuthState } from '../lib/Utils/use-multi-file-auth-state'
+import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-state'
 
 export const logger = pino({ level: 'silent' })
 

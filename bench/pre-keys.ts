@@ -6,9 +6,9 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import { INITIAL_PREKEY_COUNT } from '../lib/Defaults/constants'
-import { addTransactionCapability } from '../lib/Utils/key-store'
-import { getNextPreKeysNode } from '../lib/Utils/signal'
-import { useMultiFileAuthState } from '../lib/Utils/use-multi-file-auth-state'
+import { addTransactionCapability } from '../lib/Utils/keys/key-store'
+import { getNextPreKeysNode } from '../lib/Utils/keys/signal'
+import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-state'
 import type { Measurement } from './measure'
 
 const OPEN_FILES = 256

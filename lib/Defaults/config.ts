@@ -1,8 +1,8 @@
 import { proto } from '../../ZIZidur'
 import { makeSignalRepository } from '../Signal'
 import type { SocketConfig } from '../Types/config'
-import { Browsers } from '../Utils/browser-utils'
-import { logger } from '../Utils/logger'
+import { logger } from '../Utils/common/logger'
+import { Browsers } from '../Utils/connection/browser-utils'
 import { DEFAULT_VERSION } from './constants'
 import { settings } from './settings'
 

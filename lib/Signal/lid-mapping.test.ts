@@ -3,7 +3,7 @@ import { pino } from 'pino'
 import { expect, test, vi } from 'vitest'
 import type { SignalDataSet } from '../Types/auth'
 import type { LIDMapping } from '../Types/events'
-import { addTransactionCapability } from '../Utils/key-store'
+import { addTransactionCapability } from '../Utils/keys/key-store'
 import { makeLIDMappingStore } from './lid-mapping'
 
 const logger = pino({ level: 'silent' })

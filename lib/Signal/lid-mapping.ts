@@ -5,7 +5,7 @@ import type { SignalKeyStore, TransactionalKeyStore } from '../Types/auth'
 import type { LIDMapping } from '../Types/events'
 import type { Logger } from '../Types/logger'
 import type { LIDMappingStore } from '../Types/signal'
-import { makeMutex } from '../Utils/make-mutex'
+import { makeMutex } from '../Utils/common/make-mutex'
 import {
   isHostedLidUser,
   isHostedPnUser,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
-import { BufferJSON } from '../Utils/buffer-json'
+import { BufferJSON } from '../Utils/keys/buffer-json'
 import { makeTestDevice, type TestDevice } from './test-device'
 
 const GUEST = '123@s.whatsapp.net'
@@ -80,9 +80,9 @@ test('a device killed right after it has encrypted goes on, and the peer reads e
       import { writeSync } from 'node:fs'
       import { pino } from 'pino'
       import { makeSignalRepository } from './lib/Signal'
-      import { BufferJSON } from './lib/Utils/buffer-json'
-      import { addTransactionCapability } from './lib/Utils/key-store'
-      import { useMultiFileAuthState } from './lib/Utils/use-multi-file-auth-state'
+      import { BufferJSON } from './lib/Utils/keys/buffer-json'
+      import { addTransactionCapability } from './lib/Utils/keys/key-store'
+      import { useMultiFileAuthState } from './lib/Utils/keys/use-multi-file-auth-state'
       const { session, reply, jid, text } = JSON.parse(process.argv.at(-1), BufferJSON.reviver)
       const { state, saveCreds } = await useMultiFileAuthState(${JSON.stringify(folder)})
       await saveCreds()

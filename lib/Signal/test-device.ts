@@ -3,9 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import type { SignalDataSet, SignalKeyStore } from '../Types/auth'
 import type { E2ESession } from '../Types/signal'
-import { initAuthCreds } from '../Utils/auth-utils'
-import { Curve, generateSignalPubKey } from '../Utils/crypto'
-import { addTransactionCapability } from '../Utils/key-store'
+import { Curve, generateSignalPubKey } from '../Utils/common/crypto'
+import { initAuthCreds } from '../Utils/keys/auth-utils'
+import { addTransactionCapability } from '../Utils/keys/key-store'
 import { makeSignalRepository } from '.'
 
 export const logger = pino({ level: 'silent' })

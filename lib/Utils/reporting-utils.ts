@@ -1,6 +1,6 @@
 import type { MessageContent, WAMessageKey } from '../Types/message'
 import type { BinaryNode } from '../WABinary/types'
-import { hkdf, hmacSign } from './crypto'
+import { hkdf, hmacSign } from './common/crypto'
 
 /**
  * A reporting token lets the service check, if the recipient reports a message, that it is the message that was sent.

@@ -1,4 +1,4 @@
-import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/crypto'
+import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/common/crypto'
 import { SenderKeyMessage } from './sender-key-message'
 import type { SenderKeyName } from './sender-key-name'
 import type { SenderKeyRecord } from './sender-key-record'

@@ -1,6 +1,6 @@
 import { randomBytes, randomInt } from 'node:crypto'
 import type { CurveKeyPair } from '../../Types/auth'
-import { Curve, generateSignalPubKey } from '../../Utils/crypto'
+import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 
 export const generateSenderKey = (): Buffer => randomBytes(32)
 

@@ -1,4 +1,4 @@
-import { hmacSign } from '../../Utils/crypto'
+import { hmacSign } from '../../Utils/common/crypto'
 import { SenderMessageKey } from './sender-message-key'
 
 /** One position of a sender's chain: it gives this message's key and the next position, and no way back. */

@@ -1,5 +1,5 @@
 import { proto } from '../../../ZIZidur'
-import { Curve } from '../../Utils/crypto'
+import { Curve } from '../../Utils/common/crypto'
 import { CiphertextMessage, VERSION_BYTE } from './ciphertext-message'
 
 const SIGNATURE_LENGTH = 64

@@ -1,5 +1,5 @@
 import type { CurveKeyPair } from '../../Types/auth'
-import { BufferJSON } from '../../Utils/buffer-json'
+import { BufferJSON } from '../../Utils/keys/buffer-json'
 import { SenderKeyState, type SenderKeyStateStructure } from './sender-key-state'
 
 const MAX_STATES = 5

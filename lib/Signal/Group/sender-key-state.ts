@@ -1,5 +1,5 @@
 import type { CurveKeyPair } from '../../Types/auth'
-import { generateSignalPubKey } from '../../Utils/crypto'
+import { generateSignalPubKey } from '../../Utils/common/crypto'
 import { SenderChainKey } from './sender-chain-key'
 import { SenderMessageKey } from './sender-message-key'
 

@@ -1,4 +1,4 @@
-import { hkdf } from '../../Utils/crypto'
+import { hkdf } from '../../Utils/common/crypto'
 
 /** What one message is encrypted with. Most keys of overtaken messages are never used, so the seed waits till then. */
 export class SenderMessageKey {

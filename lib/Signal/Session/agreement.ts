@@ -1,6 +1,6 @@
 import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
-import { Curve, generateSignalPubKey } from '../../Utils/crypto'
+import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import type { PreKeyMessage } from './messages'
 import { answerPeer, rootKeys, type Session } from './ratchet'
 

@@ -1,6 +1,6 @@
 import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
-import { generateSignalPubKey } from '../../Utils/crypto'
+import { generateSignalPubKey } from '../../Utils/common/crypto'
 import { beginSession, joinSession } from './agreement'
 import {
   type PreKeyMessage,

@@ -1,6 +1,13 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { CurveKeyPair } from '../../Types/auth'
-import { aesDecryptWithIV, aesEncrypWithIV, Curve, generateSignalPubKey, hkdf, hmacSign } from '../../Utils/crypto'
+import {
+  aesDecryptWithIV,
+  aesEncrypWithIV,
+  Curve,
+  generateSignalPubKey,
+  hkdf,
+  hmacSign,
+} from '../../Utils/common/crypto'
 import { MAC_LENGTH, type SignalMessage, writeSignalMessage } from './messages'
 
 /** One session. It is never changed: each message leads to a new one, which counts once it is stored. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { BufferJSON } from '../../Utils/buffer-json'
-import { Curve, generateSignalPubKey } from '../../Utils/crypto'
+import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
+import { BufferJSON } from '../../Utils/keys/buffer-json'
 import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
 import { ourParty, type Sent, theirParty } from './test-parties'
 

@@ -12,7 +12,7 @@ import {
 import { createSignalStore, toPublicKey } from '../../../dev/service/signal-store'
 import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
-import { Curve, generateSignalPubKey, signedKeyPair } from '../../Utils/crypto'
+import { Curve, generateSignalPubKey, signedKeyPair } from '../../Utils/common/crypto'
 import {
   buildSession,
   decryptMessage,

@@ -1,6 +1,6 @@
 import type { PresenceData, WAPresence } from '../../Types/chat'
 import { StatusError } from '../../Types/status-error'
-import { buildTcTokenFromJid } from '../../Utils/tc-token-utils'
+import { buildTcTokenFromJid } from '../../Utils/keys/tc-token-utils'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { isLidUser, isPnUser, jidDecode, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'

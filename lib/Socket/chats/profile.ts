@@ -1,6 +1,6 @@
 import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
-import { buildTcTokenFromJid } from '../../Utils/tc-token-utils'
+import { buildTcTokenFromJid } from '../../Utils/keys/tc-token-utils'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isLidUser, isPnUser, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -27,7 +27,7 @@ export async function updateProfilePicture(
   dimensions?: { width?: number; height?: number },
 ): Promise<void> {
   const target = pictureTarget(core, jid)
-  const { generateProfilePicture } = await import('../../Utils/thumbnails')
+  const { generateProfilePicture } = await import('../../Utils/media/thumbnails')
   const { img } = await generateProfilePicture(content, dimensions)
   await setPicture(core, target, [{ tag: 'picture', attrs: { type: 'image' }, content: img }])
 }

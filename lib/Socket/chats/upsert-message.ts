@@ -1,7 +1,7 @@
 import { PROCESSABLE_HISTORY_TYPES } from '../../Defaults/constants'
 import { SyncState } from '../../Types/chat'
 import type { UpsertType, WAMessage } from '../../Types/message'
-import { normalizeMessageContent } from '../../Utils/message-records'
+import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { emit } from '../emit'
 import { doAppStateSync, endWaitForHistory, reportHistory } from './initial-sync'

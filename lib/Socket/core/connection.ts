@@ -5,9 +5,9 @@ import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
 import type { SignalRepository } from '../../Types/signal'
 import { StatusError } from '../../Types/status-error'
-import type { EventBuffer } from '../../Utils/event-buffer'
-import type { NoiseHandler } from '../../Utils/noise-handler'
-import { promiseTimeout } from '../../Utils/timing'
+import { promiseTimeout } from '../../Utils/common/timing'
+import type { NoiseHandler } from '../../Utils/connection/noise-handler'
+import type { EventBuffer } from '../../Utils/records/event-buffer'
 import type { AbstractSocketClient } from '../Client'
 
 export type EndHandler = (error: Error | undefined) => void | Promise<void>

@@ -1,11 +1,10 @@
 import type { SocketConfig } from '../../Types/config'
-import { bindWaitForConnectionUpdate } from '../../Utils/connection-events'
+import { bindWaitForConnectionUpdate } from '../../Utils/common/connection-events'
 import { BinaryInfo } from '../../WAM'
 import { membersOf } from '../members'
 import { type EndHandler, onUnexpectedError } from './connection'
 import { end, waitForSocketOpen } from './lifecycle'
 import { openConnection } from './open-connection'
-import { logout, requestPairingCode } from './pairing-code'
 import {
   digestKeyBundle,
   getAvailablePreKeysOnServer,
@@ -21,6 +20,7 @@ import {
   onWhatsApp,
   sendWAMBuffer,
 } from './queries'
+import { logout, requestPairingCode } from './request-pairing-code'
 import { generateMessageTag, query, sendNode, sendRawMessage, waitForMessage } from './requests'
 import { sendUnifiedSession, updateServerTimeOffset } from './session-open'
 

@@ -1,7 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import { TimeMs } from '../../Defaults/constants'
 import type { AuthenticationCreds } from '../../Types/auth'
-import { generateLoginNode, generateRegistrationNode } from '../../Utils/validate-connection'
+import { generateLoginNode, generateRegistrationNode } from '../../Utils/connection/validate-connection'
 import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'

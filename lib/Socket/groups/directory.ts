@@ -1,5 +1,5 @@
 import type { GroupMetadata } from '../../Types/group'
-import { generateMessageIDV2 } from '../../Utils/identifiers'
+import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { ChatsSocket } from '../chats'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import { initAuthCreds } from '../../Utils/auth-utils'
+import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { logger, memoryStore } from '../test-core'
 import { makeGroupsSocket } from './index'
 

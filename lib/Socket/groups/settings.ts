@@ -1,4 +1,4 @@
-import { generateMessageIDV2 } from '../../Utils/identifiers'
+import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import type { BinaryNode } from '../../WABinary/types'
 import { type Querying, queryAnswered } from '../query-answered'
 import { groupMetadata } from './directory'

@@ -1,9 +1,9 @@
 import { WAMessageStatus } from '../../Types/message'
-import { ACCOUNT_RESTRICTED_TEXT, SERVER_ERROR_CODES } from '../../Utils/stanza-errors'
-import { resolveTcTokenJid } from '../../Utils/tc-token-utils'
+import { ACCOUNT_RESTRICTED_TEXT, SERVER_ERROR_CODES } from '../../Utils/incoming/stanza-errors'
+import { resolveTcTokenJid } from '../../Utils/keys/tc-token-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { exchangeTokens } from './notifications/contact-tokens'
+import { exchangeTokens } from './notifications/received-tokens'
 import type { ReceivingState } from './state'
 
 const { MessageAccountRestriction, SmaxInvalid } = SERVER_ERROR_CODES

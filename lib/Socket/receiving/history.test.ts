@@ -4,7 +4,7 @@ import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { makeSignalRepository } from '../../Signal'
 import type { WAMessage } from '../../Types/message'
-import { initAuthCreds } from '../../Utils/auth-utils'
+import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { logger, memoryStore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
-import { encodeWAMessage, unpadRandomMax16 } from '../../Utils/message-plaintext'
+import { encodeWAMessage, unpadRandomMax16 } from '../../Utils/records/message-plaintext'
 import { makeSocket } from '../core'
 import { logger, scriptedCore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'

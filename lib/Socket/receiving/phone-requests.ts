@@ -1,7 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
-import { pause } from '../../Utils/waiting'
+import { pause } from '../../Utils/common/waiting'
 import type { ReceivingState } from './state'
 
 const { HISTORY_SYNC_ON_DEMAND, PLACEHOLDER_MESSAGE_RESEND } = proto.Message.PeerDataOperationRequestType

@@ -3,11 +3,11 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
+import { sendMessagesAgain } from './answer-retries'
 import { makeMessagesRecvSocket } from './index'
-import { sendMessagesAgain } from './resends'
 
 vi.mock('../core')
-vi.mock('./resends')
+vi.mock('./answer-retries')
 
 let core: ScriptedCore
 let heard: Record<string, unknown>

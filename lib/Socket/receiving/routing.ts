@@ -1,5 +1,5 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
-import { NACK_REASONS } from '../../Utils/stanza-errors'
+import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'

@@ -1,8 +1,8 @@
 import type { LRUCache } from 'lru-cache'
 import type { CacheStore, SocketConfig } from '../../Types/config'
-import type { makeMutex } from '../../Utils/make-mutex'
+import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { MessagesSocket } from '../sending'
-import type { TokenIndex } from './notifications/contact-tokens'
+import type { TokenIndex } from './notifications/received-tokens'
 
 /** What the subjects of this layer share. It lives as long as the socket. */
 export interface ReceivingState {

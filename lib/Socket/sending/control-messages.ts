@@ -1,6 +1,6 @@
 import { proto } from '../../../ZIZidur'
 import { StatusError } from '../../Types/status-error'
-import { unixTimestampSeconds } from '../../Utils/numbers'
+import { unixTimestampSeconds } from '../../Utils/common/numbers'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { relayMessage } from './relay'
 import type { SendingState } from './state'

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { startService } from '../../../dev/service'
 import { proto } from '../../../ZIZidur'
-import { aesEncryptGCM, hkdf } from '../../Utils/crypto'
+import { aesEncryptGCM, hkdf } from '../../Utils/common/crypto'
 import type { BinaryNode } from '../../WABinary/types'
 import { linkHost } from './test-host'
 

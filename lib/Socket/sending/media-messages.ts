@@ -1,7 +1,7 @@
 import type { WAMessage } from '../../Types/message'
-import { assertMeId } from '../../Utils/auth-utils'
-import { renewMediaLocation } from '../../Utils/media-retry'
-import { assertMediaContent } from '../../Utils/message-download'
+import { assertMeId } from '../../Utils/keys/auth-utils'
+import { renewMediaLocation } from '../../Utils/media/media-retry'
+import { assertMediaContent } from '../../Utils/media/message-download'
 import { emit } from '../emit'
 import type { SendingState } from './state'
 

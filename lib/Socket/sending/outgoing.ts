@@ -2,7 +2,7 @@ import type { Me } from '../../Types/auth'
 import type { MessageContent } from '../../Types/message'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import type { ContactTokens } from './contact-tokens'
+import type { ContactTokens } from './issue-tokens'
 
 export interface RelayMessageOptions {
   messageId?: string

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import type { SocketOptions } from '../../Types/config'
-import { unpadRandomMax16 } from '../../Utils/message-plaintext'
+import { unpadRandomMax16 } from '../../Utils/records/message-plaintext'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import { logger, scriptedCore } from '../test-core'
 import { createParticipantNodes } from './participants'

@@ -1,7 +1,7 @@
 import type { WAMessageKey } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
-import { aggregateMessageKeysNotFromMe } from '../../Utils/message-records'
-import { unixTimestampSeconds } from '../../Utils/numbers'
+import { unixTimestampSeconds } from '../../Utils/common/numbers'
+import { aggregateMessageKeysNotFromMe } from '../../Utils/records/message-records'
 import { isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { SendingState } from './state'
 

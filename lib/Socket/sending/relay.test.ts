@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Account, type Group, type Service, startService } from '../../../dev/service'
 import type { AnyMessageContent } from '../../Types/message-content'
-import { Jimp } from '../../Utils/jimp'
+import { Jimp } from '../../Utils/media/jimp'
 import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
 import { linkHost, newAuth } from './test-host'

@@ -4,7 +4,7 @@ import type { ZodadezEventMap } from '../../Types/events'
 import { sendMessage } from './send-message'
 import { linkHost } from './test-host'
 
-vi.mock('../../Utils/link-preview', () => ({
+vi.mock('../../Utils/preview/link-preview', () => ({
   getUrlInfo: async (text: string) => ({ 'canonical-url': text, 'matched-text': text, title: 'The party' }),
 }))
 

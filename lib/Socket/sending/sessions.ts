@@ -1,5 +1,5 @@
-import { parseAndInjectE2ESessions } from '../../Utils/signal'
-import { inBatches } from '../../Utils/whole-files'
+import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
+import { inBatches } from '../../Utils/keys/whole-files'
 import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { answerTo, type SendingState } from './state'

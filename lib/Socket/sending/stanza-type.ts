@@ -1,5 +1,5 @@
 import type { MessageContent } from '../../Types/message'
-import { normalizeMessageContent } from '../../Utils/message-records'
+import { normalizeMessageContent } from '../../Utils/records/message-records'
 
 type Names = Partial<Record<keyof MessageContent, string>>
 

@@ -2,9 +2,9 @@ import type { CacheStore, SocketConfig } from '../../Types/config'
 import { DisconnectReason } from '../../Types/connection'
 import type { MediaUploadFunction } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
-import type { makeMutex } from '../../Utils/make-mutex'
-import type { MessageRetryManager } from '../../Utils/message-retry-manager'
-import { promiseTimeout } from '../../Utils/timing'
+import type { makeMutex } from '../../Utils/common/make-mutex'
+import { promiseTimeout } from '../../Utils/common/timing'
+import type { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
 import type { NewsletterSocket } from '../newsletters'
 
 /** What the subjects of this layer share. It lives as long as the socket. */

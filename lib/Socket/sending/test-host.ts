@@ -2,7 +2,7 @@ import { vi } from 'vitest'
 import type { Account, Service } from '../../../dev/service'
 import type { AuthState } from '../../Types/auth'
 import type { SocketOptions } from '../../Types/config'
-import { initAuthCreds } from '../../Utils/auth-utils'
+import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { makeWASocket, type WASocket } from '../index'
 import { logger, memoryStore } from '../test-core'
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Account, type Reading, type Service, startService } from '../../../dev/service'
-import { Jimp } from '../../Utils/jimp'
+import { Jimp } from '../../Utils/media/jimp'
 import type { WASocket } from '../index'
 import { linkHost } from './test-host'
 

@@ -1,7 +1,7 @@
 import { StatusError } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
-import { readContactTokens } from './contact-tokens'
 import { getUSyncDevices } from './devices'
+import { readContactTokens } from './issue-tokens'
 import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encryptForEach } from './participants'
 import type { SendingState } from './state'

@@ -1,9 +1,9 @@
 import type { proto } from '../../../ZIZidur'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
-import { getKeyAuthor } from '../generics'
-import { decryptEventResponse } from '../secret-answers'
-import type { EventAnswer } from '../tallies'
+import { getKeyAuthor } from '../common/generics'
 import type { MessageProcessingContext, Processing } from './context'
+import { decryptEventResponse } from './secret-answers'
+import type { EventAnswer } from './tallies'
 
 /** A guest says whether they come. Only who has the invitation can read it. */
 export async function receiveEventResponse(

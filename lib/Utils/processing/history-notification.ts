@@ -1,11 +1,11 @@
 import { proto } from '../../../ZIZidur'
 import type { Chat } from '../../Types/chat'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
-import { downloadAndProcessHistorySyncNotification } from '../history'
-import { untilEnded } from '../http-download'
-import { toNumber } from '../numbers'
-import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../tc-token-utils'
+import { toNumber } from '../common/numbers'
+import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../keys/tc-token-utils'
+import { untilEnded } from '../media/http-download'
 import type { MessageProcessingContext, Processing } from './context'
+import { downloadAndProcessHistorySyncNotification } from './history'
 
 /** The phone has a chunk of the account's history for this device. */
 export async function receiveHistory(

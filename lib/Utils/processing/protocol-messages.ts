@@ -1,6 +1,6 @@
 import { proto } from '../../../ZIZidur'
 import { WAMessageStubType } from '../../Types/message'
-import { toNumber } from '../numbers'
+import { toNumber } from '../common/numbers'
 import { storeSharedKeys } from './app-state-keys'
 import type { Processing, ProtocolHandler } from './context'
 import { receiveHistory } from './history-notification'

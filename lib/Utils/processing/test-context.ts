@@ -1,9 +1,9 @@
 import { pino } from 'pino'
 import type { SignalDataSet, SignalKeyStore } from '../../Types/auth'
 import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
-import { initAuthCreds } from '../auth-utils'
-import { addTransactionCapability } from '../key-store'
-import { makeTimedCache } from '../timed-cache'
+import { makeTimedCache } from '../common/timed-cache'
+import { initAuthCreds } from '../keys/auth-utils'
+import { addTransactionCapability } from '../keys/key-store'
 import type { MessageProcessingContext } from './context'
 
 /** Stands in for the socket of a host, 100 and 1000@lid, who knows one guest: 200 and 2000@lid. */

@@ -1,6 +1,6 @@
 import type { CollectionName } from '../../../Types/chat'
 import { WAMessageStubType } from '../../../Types/message'
-import { decodeMediaRetryNode } from '../../../Utils/media-retry'
+import { decodeMediaRetryNode } from '../../../Utils/media/media-retry'
 import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
 import { isJidGroup, jidNormalizedUser } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { makeMutex } from '../../../Utils/make-mutex'
-import { makeTimedCache } from '../../../Utils/timed-cache'
+import { makeMutex } from '../../../Utils/common/make-mutex'
+import { makeTimedCache } from '../../../Utils/common/timed-cache'
 import { logger } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { handleDevicesNotification } from './devices'

@@ -1,6 +1,6 @@
 import { proto } from '../../../../ZIZidur'
 import { WAMessageStubType as Type } from '../../../Types/message'
-import { isSameUser } from '../../../Utils/message-keys'
+import { isSameUser } from '../../../Utils/records/message-keys'
 import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { emit } from '../../emit'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_CONNECTION_CONFIG } from '../../../Defaults/config'
 import { WAMessageStubType as Type } from '../../../Types/message'
-import { encodeNewsletterMessage } from '../../../Utils/message-plaintext'
+import { encodeNewsletterMessage } from '../../../Utils/records/message-plaintext'
 import type { BinaryNode } from '../../../WABinary/types'
 import { makeSocket } from '../../core'
 import { logger, type ScriptedCore, scriptedCore } from '../../test-core'

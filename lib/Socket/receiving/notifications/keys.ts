@@ -1,11 +1,11 @@
 import { MIN_PREKEY_COUNT } from '../../../Defaults/constants'
-import { handleIdentityChange } from '../../../Utils/identity-change-handler'
+import { handleIdentityChange } from '../../../Utils/keys/identity-change-handler'
 import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
-import { reissueTcTokenAfterIdentityChange } from './contact-tokens'
+import { reissueTcTokenAfterIdentityChange } from './received-tokens'
 
 /** The service runs out of this device's one-time pre-keys, or a contact has a new identity. */
 export async function handleEncryptNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {

@@ -1,5 +1,5 @@
 import { proto } from '../../../../ZIZidur'
-import { trimUndefined } from '../../../Utils/generics'
+import { trimUndefined } from '../../../Utils/common/generics'
 import {
   getAllBinaryNodeChildren,
   getBinaryNodeChild,

@@ -1,0 +1,95 @@
+import { randomBytes } from 'node:crypto'
+import { USER_SERVER } from '../../Defaults/settings'
+import type { AuthenticationCreds } from '../../Types/auth'
+import type { SocketConfig } from '../../Types/config'
+import { DisconnectReason } from '../../Types/connection'
+import { StatusError, statusCodeOf } from '../../Types/status-error'
+import { aesEncryptCTR, derivePairingCodeKey } from '../../Utils/common/crypto'
+import { getCompanionPlatformId } from '../../Utils/connection/companion-reg-client-utils'
+import { bytesToCrockford } from '../../Utils/connection/crockford'
+import { jidEncode, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { type Connection, emit } from './connection'
+import { end } from './lifecycle'
+import { generateMessageTag, query, sendNode } from './requests'
+
+const CODE_LENGTH = 8
+/** How long the service has to object to a pairing code. With no word from it the code stands. */
+const OBJECTION_MS = 5000
+
+/** Starts the pairing by code: gives the code that the owner of this phone number types on the phone. */
+export async function requestPairingCode(
+  connection: Connection,
+  phoneNumber: string,
+  customPairingCode?: string,
+): Promise<string> {
+  const { creds, config } = connection
+  const pairingCode = customPairingCode ?? bytesToCrockford(randomBytes(5))
+  if (pairingCode.length !== CODE_LENGTH) throw new Error('Custom pairing code must be exactly 8 chars')
+
+  // Until then the handshake still reads the credentials: with an own address in them it would log in, not register
+  await connection.handshake
+  if (creds.account) throw new StatusError('This device is linked already', { statusCode: 400 })
+
+  const before = { me: creds.me, pairingCode: creds.pairingCode }
+  const me = { id: jidEncode(phoneNumber, USER_SERVER), name: '~' }
+  Object.assign(creds, { me, pairingCode })
+  emit(connection, 'creds.update', creds)
+  try {
+    const request = companionHello(creds, config, me.id, await generatePairingKey(creds, pairingCode))
+    await query(connection, request, OBJECTION_MS)
+  } catch (error) {
+    if (statusCodeOf(error) === DisconnectReason.timedOut) return pairingCode
+    // With the address left in them, the next connection would log in as a device that was never linked
+    if (creds.me === me) emit(connection, 'creds.update', before)
+    throw error
+  }
+  return pairingCode
+}
+
+const companionHello = (
+  { noiseKey }: AuthenticationCreds,
+  { browser }: SocketConfig,
+  jid: string,
+  wrappedKey: Uint8Array,
+): BinaryNode => ({
+  tag: 'iq',
+  attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'md' },
+  content: [
+    {
+      tag: 'link_code_companion_reg',
+      attrs: { jid, stage: 'companion_hello', should_show_push_notification: 'true' },
+      content: [
+        { tag: 'link_code_pairing_wrapped_companion_ephemeral_pub', attrs: {}, content: wrappedKey },
+        { tag: 'companion_server_auth_key_pub', attrs: {}, content: noiseKey.public },
+        { tag: 'companion_platform_id', attrs: {}, content: getCompanionPlatformId(browser) },
+        { tag: 'companion_platform_display', attrs: {}, content: `${browser[1]} (${browser[0]})` },
+        { tag: 'link_code_pairing_nonce', attrs: {}, content: '0' },
+      ],
+    },
+  ],
+})
+
+/** Our ephemeral public key, readable only with the code: salt (32 bytes), counter block (16), ciphertext (32). */
+export async function generatePairingKey(
+  { pairingEphemeralKeyPair }: AuthenticationCreds,
+  pairingCode: string,
+): Promise<Uint8Array> {
+  const salt = randomBytes(32)
+  const iv = randomBytes(16)
+  const key = await derivePairingCodeKey(pairingCode, salt)
+  return Buffer.concat([salt, iv, aesEncryptCTR(pairingEphemeralKeyPair.public, key, iv)])
+}
+
+/** Removes this device from the account and ends the socket. The credentials stay; they are the caller's. */
+export async function logout(connection: Connection, message?: string): Promise<void> {
+  const jid = connection.creds.me?.id
+  if (jid) {
+    await sendNode(connection, {
+      tag: 'iq',
+      attrs: { to: USER_SERVER_JID, type: 'set', id: generateMessageTag(connection), xmlns: 'md' },
+      content: [{ tag: 'remove-companion-device', attrs: { jid, reason: 'user_initiated' } }],
+    })
+  }
+  void end(connection, new StatusError(message || 'Intentional Logout', { statusCode: DisconnectReason.loggedOut }))
+}

@@ -1,0 +1,166 @@
+import type { MessageContent, WAMessageKey } from '../../Types/message'
+import type { LIDMappingStore } from '../../Types/signal'
+import { extractE2ESessionFromRetryReceipt } from '../../Utils/keys/signal'
+import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
+import { isJidGroup, isJidStatusBroadcast, isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { dropSession, giveUpBrokenSession } from './broken-sessions'
+import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
+import type { ReceivingState } from './state'
+
+/** A device that asks for own messages, because it could not read them. */
+interface Request {
+  device: string
+  chat: string
+  /** How often it has asked, by its own count. */
+  attempt: number
+  receipt: BinaryNode
+}
+
+/**
+ * Sends own messages again, in a new session with the device that could not read them. The key names the chat and, as
+ * participant, that device. When a phone asks, the whole chat gets them: what it lacks its linked devices may lack too.
+ */
+export async function sendMessagesAgain(
+  receiving: ReceivingState,
+  { remoteJid, participant }: WAMessageKey,
+  ids: string[],
+  receipt: BinaryNode,
+): Promise<void> {
+  const { inner, config } = receiving
+  const device = participant!
+  const chat = jidNormalizedUser(remoteJid)
+  const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
+  const request = { device, chat, attempt, receipt }
+  const asker = await addressesOf(inner.signalRepository.lidMapping, device)
+  // Nobody but the caller of the first time knows who may see a status
+  const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
+
+  const messages = new Map<string, MessageContent | undefined>()
+  for (const id of ids) if (id) messages.set(id, await findMessage(receiving, chat, id, asker))
+  const renewal = await renewSession(receiving, request)
+  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
+  config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
+
+  const to = sendToAll ? { useUserDevicesCache: false } : { participant: { jid: device, count: attempt } }
+  for (const [id, message] of messages) {
+    if (!message || !(await willSendMessageAgain(receiving, id, device))) {
+      config.logger.debug({ jid: chat, id }, 'recv retry request, but message not available')
+      continue
+    }
+    // On top of the receipt's own count: a device gets a message two more times, not five
+    await updateSendMessageAgainCount(receiving, id, device)
+    await inner.relayMessage(chat, message, { messageId: id, ...to })
+    if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
+  }
+}
+
+async function findMessage(
+  { inner, config }: ReceivingState,
+  chat: string,
+  id: string,
+  asker: string[],
+): Promise<MessageContent | undefined> {
+  const { logger, getMessage } = config
+  const recent = inner.messageRetryManager?.getRecentMessage(chat, id)
+  if (recent) {
+    logger.debug({ jid: chat, id }, 'found message in retry cache')
+    return recent.message
+  }
+  const message = await getMessage({ remoteJid: chat, fromMe: true, id, participant: asker[0] }, asker)
+  if (message) logger.debug({ jid: chat, id }, 'found message via getMessage')
+  return message
+}
+
+/** The app may know the device's user by the other address. */
+async function addressesOf(lidMapping: LIDMappingStore, device: string): Promise<string[]> {
+  const other = isLidUser(device) ? lidMapping.getPNForLID(device) : lidMapping.getLIDForPN(device)
+  return [device, (await other.catch(() => null)) ?? device]
+}
+
+/** How the session with the device was renewed, for the log. */
+interface Renewal {
+  injectedFromBundle: boolean
+  shouldRecreateSession: boolean
+  recreateReason?: string
+}
+
+/** Of the keys that came with the receipt, or else of new ones from the service. */
+async function renewSession(receiving: ReceivingState, request: Request): Promise<Renewal> {
+  const { device, attempt } = request
+  const injectedFromBundle = await acceptKeys(receiving, request)
+  if (await isStale(receiving, request)) await dropSession(receiving, device)
+  if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
+
+  const recreateReason = attempt > 1 ? await recreateSession(receiving, request) : undefined
+  await receiving.inner.assertSessions([device], true)
+  return { injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
+}
+
+/** Begins a session with the keys in the receipt. Tells whether that worked. */
+async function acceptKeys(
+  { inner, config }: ReceivingState,
+  { device: participant, attempt: retryCount, receipt }: Request,
+): Promise<boolean> {
+  const session = extractE2ESessionFromRetryReceipt(receipt)
+  if (!session) return false
+  try {
+    await inner.signalRepository.injectE2ESession({ jid: participant, session })
+    config.logger.debug({ participant, retryCount }, 'injected session from retry receipt key bundle')
+    return true
+  } catch (error) {
+    config.logger.warn({ error, participant }, 'failed to inject session from retry receipt')
+    return false
+  }
+}
+
+/** The attempt at which the session is noted, to see whether the next one finds another. */
+const BASE_KEY_CHECK_RETRY = 2
+
+/** Does the session belong to an earlier life of the device, or has an earlier attempt failed to renew it? */
+async function isStale(
+  { inner, config }: ReceivingState,
+  { device: participant, attempt: retryCount, receipt }: Request,
+): Promise<boolean> {
+  const { messageRetryManager: manager, signalRepository } = inner
+  const session = await signalRepository.getSessionInfo(participant)
+  if (!session) return false
+  const received = getBinaryNodeChildUInt(receipt, 'registration', 4)
+  const { registrationId: stored, baseKey } = session
+  if (received && stored && received !== stored) {
+    config.logger.info({ participant, stored, received }, 'reg id mismatch on retry without bundle, deleting session')
+    return true
+  }
+
+  const noted = [signalRepository.jidToSignalProtocolAddress(participant), receipt.attrs.id ?? ''] as const
+  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...noted, baseKey)
+  if (retryCount <= BASE_KEY_CHECK_RETRY) return false
+  const isUnchanged = manager?.hasSameBaseKey(...noted, baseKey)
+  manager?.deleteBaseKey(...noted)
+  if (!isUnchanged) return false
+  config.logger.warn({ participant, retryCount }, 'base key collision on retry, forcing fresh session')
+  return true
+}
+
+/** Gives up a session that others don't begin anew. Tells why. */
+async function recreateSession(
+  receiving: ReceivingState,
+  { device: participant, attempt: retryCount }: Request,
+): Promise<string | undefined> {
+  const { logger } = receiving.config
+  try {
+    const reason = await giveUpBrokenSession(receiving, participant)
+    if (reason) logger.debug({ participant, retryCount, reason }, 'recreating session for outgoing retry')
+    return reason
+  } catch (error) {
+    logger.warn({ error, participant }, 'failed to check session recreation for outgoing retry')
+    return undefined
+  }
+}
+
+/** Whoever lacks the group key may not be alone: the next message in the group brings it to everyone again. */
+async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string): Promise<void> {
+  const { creds, keys } = inner.authState
+  // In turn with the messages that are leaving, which write down whom they gave it
+  await keys.transaction(() => keys.set({ 'sender-key-memory': { [group]: null } }), creds.me!.id)
+}

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Account, type Service, startService } from '../../../../dev/service'
+import { DEFAULT_CONNECTION_CONFIG } from '../../../Defaults/config'
+import { initAuthCreds } from '../../../Utils/keys/auth-utils'
+import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
+import type { BinaryNode } from '../../../WABinary/types'
+import { logger, memoryStore } from '../../test-core'
+import { makeMessagesRecvSocket } from '../index'
+
+let service: Service
+let host: Account
+const auth = { creds: initAuthCreds(), keys: memoryStore() }
+
+beforeEach(async () => {
+  service = await startService()
+  vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
+  host = service.addAccount({ phone: '4917000001' })
+  auth.creds = initAuthCreds()
+})
+afterEach(() => service.stop())
+
+function connect(options = {}) {
+  const config = { ...DEFAULT_CONNECTION_CONFIG, waWebSocketUrl: service.url, logger, auth, ...options }
+  const socket = makeMessagesRecvSocket(config)
+  const reached = (state: 'open' | 'close') =>
+    new Promise<Error | undefined>(resolve => {
+      socket.ev.on('connection.update', ({ connection, lastDisconnect }) => {
+        if (connection === state) resolve(lastDisconnect?.error)
+      })
+    })
+  const qr = new Promise<string>(resolve => socket.ev.on('connection.update', ({ qr }) => qr && resolve(qr)))
+  return { socket, qr, closed: reached('close'), opened: reached('open') }
+}
+
+const isFinish = (stanza: BinaryNode) =>
+  getBinaryNodeChild(stanza, 'link_code_companion_reg')?.attrs.stage === 'companion_finish'
+
+test('links the device when its code is typed on the phone, at the second try too', async () => {
+  const { socket, qr, closed } = connect()
+  await qr
+  const code = await socket.requestPairingCode(host.phone)
+  await expect(host.typeCode('WRONGONE')).rejects.toThrow()
+  await host.typeCode(code)
+  expect(await closed).toMatchObject({ message: 'Stream Errored (restart required)' })
+  expect(auth.creds).toMatchObject({ registered: true, me: { id: `${host.phone}:1@s.whatsapp.net` } })
+
+  const linked = connect()
+  await linked.opened
+  await linked.socket.end()
+  expect(service.complaints).toEqual([])
+})
+
+test('is not paired by silence, by a code that it did not show, or with the secret of before', async () => {
+  const { socket, qr, closed } = connect({ defaultQueryTimeoutMs: 200 })
+  const oldQr = await qr
+  const { advSecretKey } = auth.creds
+  service.connection?.send({
+    tag: 'notification',
+    attrs: { id: 'unasked', from: '@s.whatsapp.net', type: 'link_code_companion_reg' },
+  })
+  await service.hasReceived('ack')
+  expect(auth.creds.advSecretKey).toBe(advSecretKey)
+
+  service.silence(isFinish, { lost: true })
+  void host.typeCode(await socket.requestPairingCode(host.phone))
+  await service.hasReceived('ack', 2)
+  expect(auth.creds.registered).toBe(false)
+  expect(auth.creds.advSecretKey).not.toBe(advSecretKey)
+
+  void host.scan(oldQr).catch(() => {})
+  expect(await closed).toMatchObject({ message: 'Invalid account signature' })
+  expect(auth.creds.account).toBeUndefined()
+})

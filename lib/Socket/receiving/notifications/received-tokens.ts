@@ -1,0 +1,161 @@
+import { TimeMs } from '../../../Defaults/constants'
+import type { TrustedContactTokenRow } from '../../../Types/auth'
+import {
+  buildMergedTcTokenIndexWrite,
+  isTcTokenExpired,
+  readTcToken,
+  readTcTokenIndex,
+  resolveIssuanceJid,
+  resolveTcTokenJid,
+  storeTcTokensFromIqResult,
+  TC_TOKEN_INDEX_KEY,
+  withoutToken,
+  withTcTokens,
+} from '../../../Utils/keys/tc-token-utils'
+import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
+import { isLidUser, jidNormalizedUser } from '../../../WABinary/jid-utils'
+import type { BinaryNode } from '../../../WABinary/types'
+import type { ReceivingState } from '../state'
+
+/** Contacts whose tokens are stored, but who are not in the stored index yet. By the index expired tokens are found. */
+export interface TokenIndex {
+  readonly unsaved: Set<string>
+  saving?: NodeJS.Timeout
+  /** When this socket last threw expired tokens away. */
+  prunedAt: number
+}
+
+export const newTokenIndex = (): TokenIndex => ({ unsaved: new Set(), prunedAt: 0 })
+
+/** Tokens come in bursts; the index is written once for each. */
+const SAVE_DELAY_MS = 5000
+
+/** Throws expired tokens away when the account goes online, and saves the index before the socket has ended. */
+export function keepTokenIndex(receiving: ReceivingState): void {
+  const { inner, tokenIndex } = receiving
+  inner.ev.on('connection.update', ({ isOnline }) => {
+    if (!isOnline || Date.now() - tokenIndex.prunedAt < TimeMs.Day) return
+    tokenIndex.prunedAt = Date.now()
+    void pruneExpiredTcTokens(receiving)
+  })
+  inner.registerSocketEndHandler(() => flushTcTokenIndex(receiving))
+}
+
+/** Remembers that a token was stored under this address. */
+export function trackTcTokenJid(receiving: ReceivingState, storageJid: string): void {
+  const { unsaved } = receiving.tokenIndex
+  if (unsaved.has(storageJid)) return
+  unsaved.add(storageJid)
+  scheduleTcTokenIndexSave(receiving)
+}
+
+function scheduleTcTokenIndexSave(receiving: ReceivingState): void {
+  const { inner, tokenIndex } = receiving
+  clearTimeout(tokenIndex.saving)
+  if (!inner.ended.aborted) tokenIndex.saving = setTimeout(() => flushTcTokenIndex(receiving), SAVE_DELAY_MS)
+}
+
+async function flushTcTokenIndex({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
+  const { keys } = inner.authState
+  clearTimeout(tokenIndex.saving)
+  const jids = [...tokenIndex.unsaved]
+  if (!jids.length) return
+  try {
+    await withTcTokens(keys, async () => {
+      const known = new Set(await readTcTokenIndex(keys))
+      if (jids.every(jid => known.has(jid))) return
+      await keys.set({ tctoken: await buildMergedTcTokenIndexWrite(keys, jids) })
+    })
+    for (const jid of jids) tokenIndex.unsaved.delete(jid)
+  } catch (error) {
+    config.logger.warn({ err: (error as Error).message }, 'failed to save tctoken index')
+  }
+}
+
+async function pruneExpiredTcTokens({ inner, config, tokenIndex }: ReceivingState): Promise<void> {
+  const { keys } = inner.authState
+  try {
+    await withTcTokens(keys, async () => {
+      const jids = [...new Set([...(await readTcTokenIndex(keys)), ...tokenIndex.unsaved])]
+      const rows = await keys.get('tctoken', jids)
+      const remaining: string[] = []
+      const changes: Record<string, TrustedContactTokenRow | null> = {}
+      let mutated = 0
+      for (const jid of jids) {
+        const row = rows[jid]
+        const rest = row ? withoutExpired(row) : null
+        if (rest) remaining.push(jid)
+        if (row && rest === row) continue
+        if (row) changes[jid] = rest
+        mutated++
+      }
+      if (!mutated) return
+      const index = { token: Buffer.from(JSON.stringify(remaining)) }
+      await keys.set({ tctoken: { ...changes, [TC_TOKEN_INDEX_KEY]: index } })
+      config.logger.debug({ mutated, remaining: remaining.length }, 'pruned expired tctokens')
+    })
+  } catch (error) {
+    config.logger.warn({ err: (error as Error).message }, 'failed to prune expired tctokens')
+  }
+}
+
+/** What still counts of a row, or null. */
+function withoutExpired(row: TrustedContactTokenRow): TrustedContactTokenRow | null {
+  if (row.token?.length && !isTcTokenExpired(row.timestamp)) return row
+  if (isTcTokenExpired(row.senderTimestamp)) return null
+  return row.token?.length ? withoutToken(row) : row
+}
+
+/** A contact gives this account a token. */
+export async function handlePrivacyTokenNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
+  if (!getBinaryNodeChild(node, 'tokens')) return
+  const { getLIDForPN } = receiving.inner.signalRepository.lidMapping
+  const { sender_lid } = node.attrs
+  const from = jidNormalizedUser(node.attrs.from)
+  const storageJid = isLidUser(sender_lid) ? jidNormalizedUser(sender_lid) : await resolveTcTokenJid(from, getLIDForPN)
+  receiving.config.logger.debug({ from, storageJid }, 'processing privacy token notification')
+  await storeTokens(receiving, node, storageJid)
+}
+
+const storeTokens = (receiving: ReceivingState, result: BinaryNode, storageJid: string): Promise<void> =>
+  storeTcTokensFromIqResult({
+    result,
+    fallbackJid: storageJid,
+    keys: receiving.inner.authState.keys,
+    getLIDForPN: receiving.inner.signalRepository.lidMapping.getLIDForPN,
+    onNewJidStored: jid => trackTcTokenJid(receiving, jid),
+  })
+
+/** Gives a contact the own token, and keeps theirs if the answer brings it. */
+export async function exchangeTokens(
+  receiving: ReceivingState,
+  contact: string,
+  storageJid: string,
+  senderTimestamp?: number,
+): Promise<void> {
+  const { signalRepository, serverProps, issuePrivacyTokens } = receiving.inner
+  const { getLIDForPN, getPNForLID } = signalRepository.lidMapping
+  const { lidTrustedTokenIssueToLid } = serverProps
+  const jid = await resolveIssuanceJid(contact, lidTrustedTokenIssueToLid, getLIDForPN, getPNForLID)
+  await storeTokens(receiving, await issuePrivacyTokens([jid], senderTimestamp), storageJid)
+}
+
+/** A contact with a new identity has lost the own token, if they had one. Nobody waits for it to be given again. */
+export function reissueTcTokenAfterIdentityChange(receiving: ReceivingState, from: string): void {
+  const { inner, config } = receiving
+  const { keys } = inner.authState
+  const jid = jidNormalizedUser(from)
+  const reissue = async () => {
+    const storageJid = await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN)
+    const row = await readTcToken(keys, storageJid)
+    const { senderTimestamp } = row ?? {}
+    if (isTcTokenExpired(senderTimestamp)) return
+    config.logger.debug({ jid, senderTimestamp }, 'identity changed, re-issuing tctoken')
+    await exchangeTokens(receiving, jid, storageJid, senderTimestamp)
+  }
+  keys
+    .outsideTransaction(reissue)
+    .catch(({ message: err }) =>
+      config.logger.debug({ jid: from, err }, 'failed to re-issue tctoken after identity change'),
+    )
+}

@@ -1,0 +1,56 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { startService } from '../../../dev/service'
+import { TC_TOKEN_BUCKET_DURATION } from '../../Utils/keys/tc-token-utils'
+import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
+import { linkHost, newAuth } from './test-host'
+
+afterEach(() => void vi.useRealTimers())
+
+const letWeeksPass = (weeks: number) =>
+  vi.useFakeTimers({ now: Date.now() + weeks * TC_TOKEN_BUCKET_DURATION * 1000, toFake: ['Date'] })
+
+test('a contact gets the own token once a week, and theirs goes along until it has expired', async () => {
+  const service = await startService()
+  const host = service.addAccount({ phone: '491' })
+  const guest = service.addAccount({ phone: '492', lid: '72' })
+  const group = service.addGroup({ subject: 'Party', members: [host, guest] })
+  const auth = newAuth()
+  const connect = await linkHost(service, host, auth)
+  const isIssued = async () => {
+    const { [guest.lid!]: row } = await auth.keys.get('tctoken', [guest.lid!])
+    expect(row?.senderTimestamp).toBeGreaterThan(Date.now() / 1000 - 60)
+  }
+  const socket = await connect({
+    // The second of two invitations looks for tokens while the first one's are on their way, and leaves after that
+    async patchMessageBeforeSending(message) {
+      if (message.extendedTextMessage?.text === 'Do come!') await vi.waitFor(isIssued)
+      return message
+    },
+  })
+  /** Gives the tokens that went along, and how often the own one has been issued so far. */
+  async function inviteTwice() {
+    const before = service.received('message').length
+    await Promise.all(['Come!', 'Do come!'].map(text => socket.sendMessage(guest.pn, { text })))
+    const sent = await service.hasReceived('message', before + 2)
+    return [
+      ...sent.slice(before).map(stanza => getBinaryNodeChildBuffer(stanza, 'tctoken')),
+      service.received('privacy/tokens').length,
+    ]
+  }
+
+  await socket.sendMessage(group.jid, { text: 'Hello' })
+  await socket.sendPeerDataOperationMessage({})
+  await service.hasReceived('message', 2)
+  const { token } = guest
+  expect(await inviteTwice()).toEqual([undefined, undefined, 1])
+  expect(await inviteTwice()).toEqual([token, token, 1])
+  letWeeksPass(1)
+  expect(await inviteTwice()).toEqual([token, token, 2])
+  letWeeksPass(4)
+  expect(await inviteTwice()).toEqual([undefined, undefined, 3])
+  expect(await inviteTwice()).toEqual([token, token, 3])
+
+  await socket.end()
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})

@@ -1,0 +1,87 @@
+import type { TrustedContactTokenRow } from '../../Types/auth'
+import { unixTimestampSeconds } from '../../Utils/common/numbers'
+import {
+  buildMergedTcTokenIndexWrite,
+  isRegularUser,
+  readTcToken,
+  resolveIssuanceJid,
+  resolveTcTokenJid,
+  shouldSendNewTcToken,
+  storeTcTokensFromIqResult,
+  withTcTokens,
+} from '../../Utils/keys/tc-token-utils'
+import { normalizeMessageContent } from '../../Utils/records/message-records'
+import { jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { queryAnswered } from '../query-answered'
+import type { Outgoing } from './outgoing'
+import { answerTo, type SendingState } from './state'
+
+/** What is known of a contact's token and the own one, and under which address. */
+export interface ContactTokens {
+  storageJid: string
+  row?: TrustedContactTokenRow | null
+}
+
+export async function readContactTokens({ inner, config }: SendingState, jid: string): Promise<ContactTokens> {
+  const storageJid = await answerTo(resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
+  return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
+}
+
+/** Tells the service whom this account trusts. The answer may hold what they have given in return. */
+export const issuePrivacyTokens = (
+  { inner }: SendingState,
+  jids: string[],
+  timestamp = unixTimestampSeconds(),
+): Promise<BinaryNode> => {
+  const t = timestamp.toString()
+  const tokens = jids.map(jid => ({
+    tag: 'token',
+    attrs: { jid: jidNormalizedUser(jid), t, type: 'trusted_contact' },
+  }))
+  return queryAnswered(inner, {
+    tag: 'iq',
+    attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'privacy' },
+    content: [{ tag: 'tokens', attrs: {}, content: tokens }],
+  })
+}
+
+/**
+ * Gives a contact the own token once a week, after a message to them. Nobody waits for it: it comes too late for that
+ * message and earns the contact's token for the next ones.
+ */
+export function issueTokenWhenDue(
+  sending: SendingState,
+  { jid, message }: Outgoing,
+  { storageJid, row }: ContactTokens,
+): void {
+  const { inner, config, issuing } = sending
+  const isDue = shouldSendNewTcToken(row?.senderTimestamp) && !issuing.has(storageJid)
+  if (!isDue || !isRegularUser(jid) || normalizeMessageContent(message)?.protocolMessage) return
+
+  issuing.add(storageJid)
+  inner.authState.keys
+    .outsideTransaction(() => issueToken(sending, jid, storageJid))
+    .catch(error => config.logger.debug({ jid, error: error.message }, 'fire-and-forget tctoken issuance failed'))
+    .finally(() => issuing.delete(storageJid))
+}
+
+async function issueToken(sending: SendingState, jid: string, storageJid: string): Promise<void> {
+  const { signalRepository, serverProps, authState } = sending.inner
+  const { getLIDForPN, getPNForLID } = signalRepository.lidMapping
+  const { keys } = authState
+  // The message before this one may have led to it while this one was on its way
+  const { [storageJid]: known } = await keys.get('tctoken', [storageJid])
+  if (!shouldSendNewTcToken(known?.senderTimestamp)) return
+
+  const senderTimestamp = unixTimestampSeconds()
+  const contact = await resolveIssuanceJid(jid, serverProps.lidTrustedTokenIssueToLid, getLIDForPN, getPNForLID)
+  const result = await issuePrivacyTokens(sending, [contact], senderTimestamp)
+  await storeTcTokensFromIqResult({ result, fallbackJid: storageJid, keys, getLIDForPN })
+
+  await withTcTokens(keys, async () => {
+    const index = await buildMergedTcTokenIndexWrite(keys, [storageJid])
+    const { [storageJid]: row } = await keys.get('tctoken', [storageJid])
+    await keys.set({ tctoken: { ...index, [storageJid]: { token: Buffer.alloc(0), ...row, senderTimestamp } } })
+  })
+}

@@ -1,0 +1,58 @@
+import type { MessageContent } from '../../Types/message'
+import { encodeWAMessage } from '../../Utils/records/message-plaintext'
+import { isJidGroup, isJidStatusBroadcast } from '../../WABinary/jid-utils'
+import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
+import { encNode, encryptForEach } from './participants'
+import type { SendingState } from './state'
+
+/**
+ * Encrypts again for the one device that could not read the message. It goes along in two forms, as clients of this
+ * service send it: in the list of participants, and by itself with the number of the attempt.
+ */
+export async function sealAgain(
+  sending: SendingState,
+  outgoing: Outgoing,
+  { jid: device, count }: { jid: string; count: number },
+): Promise<Sealed> {
+  const { jid, message, me, encAttrs } = outgoing
+  const isShared = isJidGroup(jid) || isJidStatusBroadcast(jid)
+  const isOwn = isOwnUser(me, device)
+  const { nodes } = await encryptForEach(sending, [device], message, encAttrs, deviceSentCopy(outgoing))
+
+  const content = isShared ? await withSenderKey(sending, outgoing) : message
+  const { type, ciphertext } = await sending.inner.signalRepository.encryptMessage({
+    jid: device,
+    data: encodeWAMessage(isOwn ? { deviceSentMessage: { destinationJid: jid, message: content } } : content),
+  })
+  return {
+    content: [
+      encNode(type, ciphertext, { count: count.toString() }),
+      ...(nodes.length ? [{ tag: 'participants', attrs: {}, content: nodes }] : []),
+    ],
+    attrs: isJidGroup(jid)
+      ? { participant: device }
+      : { to: device, device_fanout: isShared ? undefined : 'false', recipient: isOwn ? jid : undefined },
+    beginsSession: true,
+  }
+}
+
+/** The device may lack the key to everything that this one writes in the group, so it gets that too. */
+async function withSenderKey(
+  { inner, config }: SendingState,
+  { jid: group, message, me }: Outgoing,
+): Promise<MessageContent> {
+  const { signalRepository } = inner
+  try {
+    for (const meId of [me.lid, me.id]) {
+      if (!meId || !(await signalRepository.hasSenderKey({ group, meId }))) continue
+      const axolotlSenderKeyDistributionMessage = await signalRepository.getSenderKeyDistributionMessage({
+        group,
+        meId,
+      })
+      return { ...message, senderKeyDistributionMessage: { groupId: group, axolotlSenderKeyDistributionMessage } }
+    }
+  } catch (error) {
+    config.logger.warn({ jid: group, error }, 'failed to build SKDM for retry, sending without it')
+  }
+  return message
+}

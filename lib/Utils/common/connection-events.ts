@@ -1,0 +1,40 @@
+import { DisconnectReason } from '../../Types/connection'
+import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import { StatusError } from '../../Types/status-error'
+import { promiseTimeout } from './timing'
+
+type Emitter = Pick<EventEmitter, 'on' | 'off'>
+
+/**
+ * Gives a function that waits until `check` accepts a payload of the event. The wait ends with the connection at the
+ * latest; on an emitter that refuses listeners, because it is destroyed, it fails at once.
+ */
+export const bindWaitForEvent =
+  <E extends ZodadezEvent>(ev: Emitter, event: E) =>
+  (check: (payload: ZodadezEventMap[E]) => Promise<boolean | undefined>, timeoutMs?: number): Promise<void> => {
+    const trace = new Error('Connection Closed')
+    let stopListening = () => {}
+
+    return promiseTimeout<void>(timeoutMs, (resolve, reject) => {
+      const onUpdate = ({ connection, lastDisconnect }: ZodadezEventMap['connection.update']) => {
+        if (connection !== 'close') return
+        const { connectionClosed: statusCode } = DisconnectReason
+        reject(lastDisconnect?.error ?? new StatusError(trace.message, { statusCode, data: { stack: trace.stack } }))
+      }
+      const onPayload = async (payload: ZodadezEventMap[E]) => {
+        try {
+          if (await check(payload)) resolve()
+        } catch {
+          // A check that fails has not accepted; the next payload may still do
+        }
+      }
+      stopListening = () => {
+        ev.off('connection.update', onUpdate)
+        ev.off(event, onPayload)
+      }
+      ev.on('connection.update', onUpdate)
+      ev.on(event, onPayload)
+    }).finally(() => stopListening())
+  }
+
+export const bindWaitForConnectionUpdate = (ev: Emitter) => bindWaitForEvent(ev, 'connection.update')

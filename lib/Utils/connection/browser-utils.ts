@@ -1,0 +1,32 @@
+import { platform, release } from 'node:os'
+import { proto } from '../../../ZIZidur'
+import type { BrowserIdentity } from '../../Types/config'
+
+const OS_NAMES: Partial<Record<NodeJS.Platform, string>> = {
+  aix: 'AIX',
+  darwin: 'Mac OS',
+  win32: 'Windows',
+  android: 'Android',
+  freebsd: 'FreeBSD',
+  openbsd: 'OpenBSD',
+  sunos: 'Solaris',
+}
+
+/** Who we appear to be on the phone's list of linked devices, by the name of the browser. */
+export const Browsers = {
+  ubuntu: (browser: string): BrowserIdentity => ['Ubuntu', browser, '22.04.4'],
+  macOS: (browser: string): BrowserIdentity => ['Mac OS', browser, '14.4.1'],
+  zodadez: (browser: string): BrowserIdentity => ['Zodadez', browser, '6.5.0'],
+  windows: (browser: string): BrowserIdentity => ['Windows', browser, '10.0.22631'],
+  /** The system that this runs on. */
+  appropriate: (browser: string): BrowserIdentity => [OS_NAMES[platform()] ?? 'Ubuntu', browser, release()],
+}
+
+/** The platform that the phone shows an icon for; Chrome's when the browser has none of its own. */
+export function getPlatformType(browser: string): proto.DeviceProps.PlatformType {
+  const { PlatformType } = proto.DeviceProps
+  const type = PlatformType[browser.toUpperCase() as keyof typeof PlatformType]
+  return type || PlatformType.CHROME
+}
+
+export const getPlatformId = (browser: string): string => getPlatformType(browser).toString()

@@ -1,0 +1,93 @@
+import { proto } from '../../../ZIZidur'
+import { NOISE_MODE, NOISE_WA_HEADER, WA_CERT_DETAILS } from '../../Defaults/constants'
+import type { CurveKeyPair } from '../../Types/auth'
+import { StatusError } from '../../Types/status-error'
+import { aesDecryptGCM, aesEncryptGCM, Curve, hkdf, sha256 } from '../common/crypto'
+import { countNonces } from './noise-transport'
+
+/**
+ * The client's side of a Noise XX handshake as the service speaks it. It differs from the published pattern in one
+ * point: the client hello adds its key to the hash and nothing else, no empty payload.
+ */
+export function makeHandshake(ephemeral: CurveKeyPair) {
+  // The name is as long as a digest, so it serves as the first hash itself.
+  let hash: Uint8Array = Buffer.from(NOISE_MODE)
+  let salt = hash
+  let key = hash
+  let nextNonce = countNonces()
+
+  function authenticate(data: Uint8Array): void {
+    hash = sha256(Buffer.concat([hash, data]))
+  }
+
+  function mixIntoKey(material: Uint8Array): void {
+    ;[salt, key] = deriveKeys(material, salt)
+    nextNonce = countNonces()
+  }
+
+  function encrypt(plaintext: Uint8Array): Uint8Array {
+    const ciphertext = aesEncryptGCM(plaintext, key, nextNonce(), hash)
+    authenticate(ciphertext)
+    return ciphertext
+  }
+
+  function decrypt(ciphertext: Uint8Array): Uint8Array {
+    const plaintext = aesDecryptGCM(ciphertext, key, nextNonce(), hash)
+    authenticate(ciphertext)
+    return plaintext
+  }
+
+  /** Server hello: learn the server's keys, check its certificates, answer with our own static key. */
+  function processHandshake({ serverHello }: proto.HandshakeMessage, noiseKey: CurveKeyPair): Uint8Array {
+    if (!serverHello?.ephemeral || !serverHello.static || !serverHello.payload) {
+      throw new StatusError('incomplete server hello', { statusCode: 400 })
+    }
+    authenticate(serverHello.ephemeral)
+    mixIntoKey(Curve.sharedKey(ephemeral.private, serverHello.ephemeral))
+    const serverStatic = decrypt(serverHello.static)
+    mixIntoKey(Curve.sharedKey(ephemeral.private, serverStatic))
+    checkCertificates(proto.CertChain.decode(decrypt(serverHello.payload)), serverStatic)
+    const ownStatic = encrypt(noiseKey.public)
+    mixIntoKey(Curve.sharedKey(noiseKey.private, serverHello.ephemeral))
+    return ownStatic
+  }
+
+  authenticate(NOISE_WA_HEADER)
+  authenticate(ephemeral.public)
+
+  return {
+    processHandshake,
+    /** Encrypts what goes out beside our static key: who we are. */
+    encrypt,
+    /** The two keys of the transport: for sending, for receiving. */
+    split: () => deriveKeys(new Uint8Array(), salt),
+  }
+}
+
+function deriveKeys(material: Uint8Array, salt: Uint8Array): [Uint8Array, Uint8Array] {
+  const keys = hkdf(material, 64, { salt })
+  return [keys.subarray(0, 32), keys.subarray(32)]
+}
+
+/** The root key signs the intermediate certificate, that one the leaf, and the leaf names the server's static key. */
+function checkCertificates({ leaf, intermediate }: proto.CertChain, serverStatic: Uint8Array): void {
+  const { PUBLIC_KEY: rootKey, SERIAL: rootSerial } = WA_CERT_DETAILS
+  const { Details } = proto.CertChain.NoiseCertificate
+  const refuse = (message: string) => new StatusError(message, { statusCode: 400 })
+
+  if (!rootKey) throw refuse("ZODADEZ_ROOT_KEY must hold the service's root public key, 64 hex digits")
+  if (!leaf?.details || !leaf.signature) throw refuse('invalid noise leaf certificate')
+  if (!intermediate?.details || !intermediate.signature) throw refuse('invalid noise intermediate certificate')
+
+  const issuer = Details.decode(intermediate.details)
+  if (!issuer.key || !Curve.verify(issuer.key, leaf.details, leaf.signature)) {
+    throw refuse('noise certificate signature invalid')
+  }
+  if (!Curve.verify(rootKey, intermediate.details, intermediate.signature)) {
+    throw refuse('noise intermediate certificate signature invalid')
+  }
+  const { key } = Details.decode(leaf.details)
+  if (issuer.issuerSerial !== rootSerial || !key || !Buffer.from(serverStatic).equals(key)) {
+    throw refuse('certification match failed')
+  }
+}

@@ -1,0 +1,94 @@
+import { createCipheriv, createDecipheriv } from 'node:crypto'
+import { StatusError } from '../../Types/status-error'
+
+const NONCE_BYTES = 12
+const LENGTH_BYTES = 3
+const MAX_PAYLOAD_BYTES = 2 ** 24 - 1
+const TAG_BYTES = 16
+const gcm = { authTagLength: TAG_BYTES }
+
+/**
+ * Frames after the handshake: length, ciphertext, tag. Each direction counts its frames, and the count is the nonce.
+ * Every stanza passes here, so it is encrypted straight into the bytes that go out.
+ */
+export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) {
+  const nextSent = countNonces()
+  const nextReceived = countNonces()
+
+  return {
+    seal(plaintext: Uint8Array): Buffer {
+      const frame = beginFrame(plaintext.length + TAG_BYTES)
+      const cipher = createCipheriv('aes-256-gcm', sendingKey, nextSent(), gcm)
+      frame.set(cipher.update(plaintext), LENGTH_BYTES)
+      cipher.final()
+      frame.set(cipher.getAuthTag(), LENGTH_BYTES + plaintext.length)
+      return frame
+    },
+    /** Takes a frame without its length. One that fails has used its number all the same, so the next one opens. */
+    open(payload: Uint8Array): Buffer {
+      const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceived(), gcm)
+      decipher.setAuthTag(payload.subarray(-TAG_BYTES))
+      const plaintext = decipher.update(payload.subarray(0, -TAG_BYTES))
+      decipher.final()
+      return plaintext
+    },
+  }
+}
+
+/**
+ * The nonces of one key: each message's number, in the last four of twelve bytes. The bytes are the same ones each
+ * time. A number that needs more room is refused, not begun again.
+ */
+export function countNonces(): () => Uint8Array {
+  const nonce = Buffer.alloc(NONCE_BYTES)
+  let counter = 0
+  return () => {
+    nonce.writeUInt32BE(counter++, NONCE_BYTES - 4)
+    return nonce
+  }
+}
+
+/** A frame of the handshake: its length in three bytes, big-endian, then the payload as it is. */
+export function writeFrame(payload: Uint8Array): Buffer {
+  const frame = beginFrame(payload.length)
+  frame.set(payload, LENGTH_BYTES)
+  return frame
+}
+
+function beginFrame(payloadLength: number): Buffer {
+  if (payloadLength > MAX_PAYLOAD_BYTES) {
+    throw new StatusError(`${payloadLength} bytes do not fit into a frame`, { statusCode: 400 })
+  }
+  const frame = Buffer.allocUnsafe(LENGTH_BYTES + payloadLength)
+  frame.writeUIntBE(payloadLength, 0, LENGTH_BYTES)
+  return frame
+}
+
+/** Cuts what arrives, in pieces of any size, back into frames. Pieces are joined only once a frame is complete. */
+export function makeFrameReader() {
+  let pieces: Buffer[] = []
+  let held = 0
+  let needed = LENGTH_BYTES
+
+  return {
+    push(piece: Buffer): void {
+      pieces.push(piece)
+      held += piece.length
+    },
+    /** The payload of the next frame, when all of it is there. */
+    next(): Buffer | undefined {
+      if (held < needed) return undefined
+      const bytes = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces, held)
+      const end = LENGTH_BYTES + bytes.readUIntBE(0, LENGTH_BYTES)
+      if (held < end) {
+        pieces = [bytes]
+        needed = end
+        return undefined
+      }
+      pieces = held === end ? [] : [bytes.subarray(end)]
+      held -= end
+      needed = LENGTH_BYTES
+      return bytes.subarray(LENGTH_BYTES, end)
+    },
+  }
+}

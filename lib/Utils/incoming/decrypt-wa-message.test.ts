@@ -1,0 +1,106 @@
+import { pino } from 'pino'
+import { expect, test } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import type { SignalRepository } from '../../Types/signal'
+import type { BinaryNode } from '../../WABinary/types'
+import { encodeNewsletterMessage, encodeWAMessage } from '../records/message-plaintext'
+import { decryptMessageNode } from './decrypt-wa-message'
+import { NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
+
+/** Gives the bytes back as they are, unless they hold the text of a failure. */
+const read = async (bytes: Uint8Array) => {
+  const text = Buffer.from(bytes).toString()
+  if (text.startsWith('fail: ')) throw new Error(text.slice(6))
+  return bytes
+}
+const repository = {
+  decryptMessage: ({ ciphertext }) => read(ciphertext),
+  decryptGroupMessage: ({ msg }) => read(msg),
+  processSenderKeyDistributionMessage: async () => {
+    throw new Error('a bad sender key')
+  },
+} as Partial<SignalRepository> as SignalRepository
+
+const enc = (type: string, content: proto.Message | string): BinaryNode => ({
+  tag: 'enc',
+  attrs: { type },
+  content: typeof content === 'string' ? Buffer.from(`fail: ${content}`) : encodeWAMessage(content),
+})
+const text = { conversation: 'Yes!' }
+const senderKey = { senderKeyDistributionMessage: { groupId: '1@g.us' } }
+const certificate = (content: Uint8Array): BinaryNode => ({ tag: 'verified_name', attrs: {}, content })
+const plain: BinaryNode = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessage(text) }
+
+test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
+  ['a text', [enc('msg', text)], 'Yes!', undefined],
+  [
+    'a copy of what another own device has sent',
+    [enc('msg', { deviceSentMessage: { message: text } })],
+    'Yes!',
+    undefined,
+  ],
+  ['a sender key and a text', [enc('pkmsg', senderKey), enc('skmsg', text)], 'Yes!', undefined],
+  ['a sender key without its text', [enc('pkmsg', senderKey), enc('skmsg', 'no key')], undefined, 'no key'],
+  ['a text beside what nobody can read', [enc('msmsg', text), enc('msg', text)], 'Yes!', undefined],
+  [
+    'a text of a business with a broken certificate',
+    [certificate(Buffer.of(10, 200)), enc('msg', text)],
+    'Yes!',
+    undefined,
+  ],
+  [
+    'one part read before, one unreadable',
+    [enc('pkmsg', 'Key used already or never filled'), enc('skmsg', 'no key')],
+    undefined,
+    'no key',
+  ],
+  ['an unknown kind', [enc('msmsg', text)], undefined, 'Unknown e2e type: msmsg'],
+  ['plain text from a person', [plain], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  ['nothing', [], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  [
+    'a picture to be seen once, elsewhere',
+    [{ tag: 'unavailable', attrs: { type: 'view_once' } }],
+    undefined,
+    undefined,
+  ],
+])('%s', async (_, content, said, failure) => {
+  const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net', t: '1' }, content }
+  const { fullMessage, decrypt } = decryptMessageNode(
+    stanza,
+    '100:7@s.whatsapp.net',
+    '',
+    repository,
+    pino({ level: 'silent' }),
+  )
+  await decrypt()
+  expect(fullMessage.message?.conversation || undefined).toBe(said)
+  expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
+  expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
+})
+
+test.each([
+  ['a LID that only the stanza tells', { sender_lid: '2000@lid' }, null, ['2000@lid', 'moved to 2000@lid']],
+  ['a LID that is known', { sender_lid: '2000@lid' }, '2000@lid', []],
+  ["the recipient's LID", { peer_recipient_lid: '3000@lid' }, null, []],
+])('%s', async (_, attrs, known, learned) => {
+  const events: string[] = []
+  const lidMapping = {
+    getLIDForPN: async () => known,
+    storeLIDPNMappings: async ([pair]: { lid: string }[]) => events.push(pair!.lid),
+  }
+  const migrateSession = async (_: string, to: string) => events.push(`moved to ${to}`)
+  const stanza = {
+    tag: 'message',
+    attrs: { id: 'A', from: '200@s.whatsapp.net', ...attrs },
+    content: [enc('msg', text)],
+  }
+  const { decrypt } = decryptMessageNode(
+    stanza,
+    '100:7@s.whatsapp.net',
+    '',
+    { ...repository, lidMapping, migrateSession } as unknown as SignalRepository,
+    pino({ level: 'silent' }),
+  )
+  await decrypt()
+  expect(events).toEqual(learned)
+})

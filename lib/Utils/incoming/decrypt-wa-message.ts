@@ -1,0 +1,162 @@
+import { proto } from '../../../ZIZidur'
+import type { Logger } from '../../Types/logger'
+import type { MessageContent, WAMessage } from '../../Types/message'
+import type { SignalRepository } from '../../Types/signal'
+import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { isHostedLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { unpadRandomMax16 } from '../records/message-plaintext'
+import { getContentType } from '../records/message-records'
+import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
+import { isKeyUsed, isSessionRecordError, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
+
+export interface ReceivedMessage extends DecodedMessage {
+  /** "peer" when the own phone tells this device something that stands in no chat. */
+  category: string | undefined
+  /** Fills the record with what the stanza says. Never fails: what can't be read leaves a stub that says why. */
+  decrypt(): Promise<void>
+}
+
+/** Reads the envelope of a message at once, and its content when it is asked to. */
+export function decryptMessageNode(
+  stanza: BinaryNode,
+  meId: string,
+  meLid: string,
+  repository: SignalRepository,
+  logger: Logger,
+): ReceivedMessage {
+  const decoded = decodeMessageNode(stanza, meId, meLid)
+  const decrypt = () => readContent(stanza, decoded, repository, logger)
+  return { ...decoded, category: stanza.attrs.category, decrypt }
+}
+
+/** The address to which the sessions with a sender belong: its LID, for which the service may have to be asked. */
+export async function getDecryptionJid(sender: string, { lidMapping }: SignalRepository): Promise<string> {
+  if (isLidUser(sender) || isHostedLidUser(sender)) return sender
+  return (await lidMapping.getLIDForPN(sender)) ?? sender
+}
+
+/** Learns the LID of a sender from the stanza, where nothing else has told it. The sessions move there. */
+export async function storeMappingFromEnvelope(
+  stanza: BinaryNode,
+  sender: string,
+  { lidMapping, migrateSession }: SignalRepository,
+  decryptionJid: string,
+  logger: Logger,
+): Promise<void> {
+  const lid = lidOfSender(stanza)
+  if (!lid || !isPnUser(sender) || decryptionJid !== sender) return
+  try {
+    await lidMapping.storeLIDPNMappings([{ lid, pn: sender }])
+    await migrateSession(sender, lid)
+    logger.debug({ sender, lid }, 'Stored LID mapping from envelope')
+  } catch (error) {
+    logger.warn({ sender, lid, error }, 'Failed to store LID mapping')
+  }
+}
+
+/** Where the account itself has written, the stanza may name the recipient's LID alone: that is not the sender's. */
+function lidOfSender({ attrs }: BinaryNode): string | undefined {
+  const lid = attrs.participant_lid || attrs.sender_lid
+  return isLidUser(lid) ? lid : undefined
+}
+
+/**
+ * A LID that the stanza tells is learned on the way. Without one nobody waits for the service: the repository finds the
+ * session by either address.
+ */
+async function learnAddress(
+  stanza: BinaryNode,
+  author: string,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<string> {
+  if (!lidOfSender(stanza)) return author
+  const jid = await getDecryptionJid(author, repository).catch(() => author)
+  await storeMappingFromEnvelope(stanza, author, repository, jid, logger)
+  return jid
+}
+
+async function readContent(
+  stanza: BinaryNode,
+  { fullMessage, author, sender }: DecodedMessage,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<void> {
+  const { key } = fullMessage
+  const jid = await learnAddress(stanza, author, repository, logger)
+  const failures: string[] = []
+  for (const child of getAllBinaryNodeChildren(stanza)) {
+    if (child.tag === 'verified_name') readVerifiedName(fullMessage, child, logger)
+    if (child.tag === 'unavailable' && child.attrs.type === 'view_once') key.isViewOnce = true
+    if (child.tag === 'enc' && child.attrs.count) fullMessage.retryCount = Number(child.attrs.count)
+    if (!holdsMessage(child, sender)) continue
+    try {
+      const part = await openPart(child, { jid, author, sender }, repository)
+      await learnSenderKey(part, fullMessage, author, repository, logger)
+      fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
+    } catch (error) {
+      const about = { key, type: child.attrs.type, sender, author, isSessionRecordError: isSessionRecordError(error) }
+      logger.error({ ...about, error }, 'failed to decrypt message')
+      failures.push(error instanceof Error ? error.message : `${error}`)
+    }
+  }
+
+  // One part may hold all there is to show, whatever became of the others
+  if (getContentType(fullMessage.message)) return
+  const isEmpty = !fullMessage.message && !key.isViewOnce
+  const failure = failures.find(text => !isKeyUsed(text)) ?? failures[0] ?? (isEmpty && NO_MESSAGE_FOUND_ERROR_TEXT)
+  if (!failure) return
+  fullMessage.messageStubType = proto.WebMessageInfo.StubType.CIPHERTEXT
+  fullMessage.messageStubParameters = [failure]
+}
+
+/** Only a newsletter says things in plain text; in a chat anyone on the way could have written them. */
+const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
+  content instanceof Uint8Array && (tag === 'enc' || (tag === 'plaintext' && isJidNewsletter(sender)))
+
+async function openPart(
+  { tag, attrs, content }: BinaryNode,
+  { jid, author, sender }: { jid: string; author: string; sender: string },
+  repository: SignalRepository,
+): Promise<MessageContent> {
+  const ciphertext = content as Uint8Array
+  const open = async () => {
+    switch (attrs.type) {
+      case 'skmsg':
+        return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext })
+      case 'pkmsg':
+      case 'msg':
+        return repository.decryptMessage({ jid, type: attrs.type, ciphertext })
+      default:
+        throw new Error(`Unknown e2e type: ${attrs.type}`)
+    }
+  }
+  const message = proto.Message.decode(tag === 'plaintext' ? ciphertext : unpadRandomMax16(await open()))
+  return message.deviceSentMessage?.message ?? message
+}
+
+async function learnSenderKey(
+  { senderKeyDistributionMessage: item }: MessageContent,
+  { key }: WAMessage,
+  authorJid: string,
+  repository: SignalRepository,
+  logger: Logger,
+): Promise<void> {
+  if (!item) return
+  try {
+    await repository.processSenderKeyDistributionMessage({ item, authorJid })
+  } catch (error) {
+    logger.error({ key, error }, 'failed to process sender key distribution message')
+  }
+}
+
+function readVerifiedName(message: WAMessage, { content }: BinaryNode, logger: Logger): void {
+  if (!(content instanceof Uint8Array)) return
+  try {
+    const { details } = proto.VerifiedNameCertificate.decode(content)
+    message.verifiedBizName = details && proto.VerifiedNameCertificate.Details.decode(details).verifiedName
+  } catch (error) {
+    logger.warn({ key: message.key, error }, 'failed to read the name certificate of a business')
+  }
+}

@@ -1,0 +1,302 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
+import type {
+  SignalDataSet,
+  SignalDataTypeMap,
+  SignalKeyStore,
+  SignalKeyType,
+  TransactionalKeyStore,
+  TransactionOptions,
+} from '../../Types/auth'
+import type { CacheStore } from '../../Types/config'
+import type { Logger } from '../../Types/logger'
+import { makeKeyedMutex, makeMutex } from '../common/make-mutex'
+import { makeTimedCache } from '../common/timed-cache'
+import { allEnded, pause } from '../common/waiting'
+import { acceptPreKeys, validateDeletions } from './pre-key-manager'
+
+type Value = SignalDataTypeMap[SignalKeyType] | null
+type Entries = Map<string, Value>
+type EntriesByType = Map<SignalKeyType, Entries>
+
+interface Transaction {
+  /** The store that it belongs to. */
+  owner: symbol
+  /** Everything read or written, so that the work sees its own writes and reads each entry once. */
+  cache: EntriesByType
+  /** Everything written, for the commit. */
+  mutations: EntriesByType
+  storeReads: number
+  /** Set when the work is over; settles when its commit is. */
+  ended?: Promise<unknown>
+}
+
+/**
+ * The calling task's transaction. There is one context for all stores: as long as the process lives, each further one
+ * would make every promise dearer, and every new socket brings a store.
+ */
+const context = new AsyncLocalStorage<Transaction | undefined>()
+
+/** These rows pass every transaction by: held back until a commit, a ratchet could run twice from the same state. */
+const RATCHET_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
+  'session',
+  'sender-key',
+  'identity-key',
+  'lid-mapping',
+])
+
+/**
+ * Adds transactions to a key store. `ended` tells when the owner's time is over: a commit that fails then is not tried
+ * again.
+ */
+export function addTransactionCapability(
+  store: SignalKeyStore,
+  logger: Logger,
+  options: TransactionOptions,
+  ended?: AbortSignal,
+): TransactionalKeyStore {
+  const owner = Symbol('key store')
+  const transactionLocks = makeKeyedMutex()
+  const readLocks = makeKeyedMutex()
+  const inTurn = makeWriteQueues()
+  const place = placeOf(store)
+
+  async function readInTransaction(transaction: Transaction, type: SignalKeyType, ids: string[]): Promise<Entries> {
+    const cached = entriesOf(transaction.cache, type)
+    if (ids.every(id => cached.has(id))) return cached
+
+    await readLocks.mutex(type, async () => {
+      const missing = ids.filter(id => !cached.has(id))
+      if (!missing.length) return
+      transaction.storeReads++
+      logger.trace({ type, count: missing.length }, 'fetching missing keys in transaction')
+      const found: Record<string, Value | undefined> = await store.get(type, missing)
+      for (const [id, value] of Object.entries(found)) {
+        // The work may have written the entry while the store was reading it.
+        if (value !== undefined && !cached.has(id)) cached.set(id, value)
+      }
+    })
+    return cached
+  }
+
+  function holdBack(transaction: Transaction, data: SignalDataSet): void {
+    logger.trace({ types: Object.keys(data) }, 'caching in transaction')
+    for (const type of typesOf(data)) {
+      const cached = entriesOf(transaction.cache, type)
+      const mutations = entriesOf(transaction.mutations, type)
+      const entries =
+        type === 'pre-key' ? acceptPreKeys(data[type] ?? {}, cached, logger) : Object.entries<Value>(data[type] ?? {})
+      for (const [id, value] of entries) {
+        cached.set(id, value)
+        mutations.set(id, value)
+      }
+    }
+  }
+
+  async function writeEachType(data: SignalDataSet): Promise<void> {
+    const writes = typesOf(data).map(type =>
+      inTurn([type], async () => {
+        const ofType: SignalDataSet = { [type]: data[type] }
+        if (type === 'pre-key') await validateDeletions(ofType, store, logger)
+        await store.set(ofType)
+      }),
+    )
+    await allEnded(writes)
+  }
+
+  async function commit({ mutations, storeReads }: Transaction): Promise<void> {
+    if (!mutations.size) return logger.trace('no mutations in transaction')
+
+    logger.trace('committing transaction')
+    const data = toDataSet(mutations)
+    for (let retriesLeft = Math.max(1, options.maxCommitRetries || 1) - 1; ; retriesLeft--) {
+      try {
+        await inTurn(typesOf(data), () => store.set(data))
+        return logger.trace({ mutationCount: mutations.size, storeReads }, 'committed transaction')
+      } catch (error) {
+        logger.warn(`failed to commit mutations, retries left=${retriesLeft}`)
+        if (retriesLeft <= 0 || !(await pause(options.delayBetweenTriesMs ?? 0, ended))) throw error
+      }
+    }
+  }
+
+  async function runTransaction<T>(work: () => Promise<T>): Promise<T> {
+    const transaction: Transaction = { owner, cache: new Map(), mutations: new Map(), storeReads: 0 }
+    logger.trace('entering transaction')
+    try {
+      const result = await context.run(transaction, work)
+      const committed = commit(transaction)
+      transaction.ended = committed.catch(() => {})
+      await committed
+      logger.trace({ dbQueries: transaction.storeReads }, 'transaction completed')
+      return result
+    } catch (error) {
+      transaction.ended ??= Promise.resolve()
+      logger.error({ err: error }, 'transaction failed, rolling back')
+      throw error
+    }
+  }
+
+  /**
+   * The calling task's transaction. Work that it started and did not wait for may still come when it is over: such a
+   * task stands outside, and waits for the commit, whose values are older than its own.
+   */
+  const currentTransaction = (): Transaction | undefined => {
+    const transaction = ownTransaction()
+    return transaction?.ended ? undefined : transaction
+  }
+  const commitOfSpentTransaction = () => ownTransaction()?.ended
+  const ownTransaction = () => {
+    const transaction = context.getStore()
+    return transaction?.owner === owner ? transaction : undefined
+  }
+
+  return {
+    place,
+
+    async get<T extends SignalKeyType>(type: T, ids: string[]) {
+      const transaction = currentTransaction()
+      if (!transaction || RATCHET_TYPES.has(type)) {
+        await commitOfSpentTransaction()
+        return store.get(type, ids)
+      }
+      const entries = await readInTransaction(transaction, type, ids)
+      const result: Record<string, SignalDataTypeMap[T]> = Object.create(null)
+      for (const id of ids) {
+        const value = entries.get(id)
+        if (value != null) result[id] = value as SignalDataTypeMap[T]
+      }
+      return result
+    },
+
+    async set(data) {
+      const [ratchets, others] = splitRatchets(data)
+      const transaction = currentTransaction()
+      if (transaction && others) holdBack(transaction, others)
+      await commitOfSpentTransaction()
+      await allEnded([ratchets && store.set(ratchets), !transaction && others && writeEachType(others)])
+    },
+
+    async transaction(work, key) {
+      if (currentTransaction()) {
+        logger.trace('reusing existing transaction context')
+        return work()
+      }
+      await commitOfSpentTransaction()
+      return transactionLocks.mutex(key, () => runTransaction(work))
+    },
+
+    isInTransaction: () => currentTransaction() !== undefined,
+    withRowLock: (type, id, work) => rowLocks.mutex(JSON.stringify([place, type, id]), work),
+    outsideTransaction: work => context.run(undefined, work),
+  }
+}
+
+const rowLocks = makeKeyedMutex()
+const namesOfStores = new WeakMap<SignalKeyStore, string>()
+let unnamedStores = 0
+
+/** A store that names no place of its own shares its locks with nobody but itself. */
+function placeOf(store: SignalKeyStore): string {
+  if (store.place) return store.place
+  const name = namesOfStores.get(store) ?? `unnamed store ${++unnamedStores}`
+  namesOfStores.set(store, name)
+  return name
+}
+
+/**
+ * One queue for each type of entry. A task for several types takes its place in all their queues in one step, so no two
+ * tasks can wait for each other.
+ */
+function makeWriteQueues() {
+  const last = new Map<SignalKeyType, Promise<unknown>>()
+  return <T>(types: SignalKeyType[], task: () => Promise<T>): Promise<T> => {
+    const result = Promise.all(types.map(type => last.get(type))).then(task)
+    const ended = result.catch(() => {})
+    for (const type of types) last.set(type, ended)
+    return result
+  }
+}
+
+const typesOf = (data: SignalDataSet) => Object.keys(data) as SignalKeyType[]
+
+function entriesOf(byType: EntriesByType, type: SignalKeyType): Entries {
+  const entries: Entries = byType.get(type) ?? new Map()
+  byType.set(type, entries)
+  return entries
+}
+
+/** Ids come from outside: in an ordinary record one called "__proto__" would vanish. */
+function toDataSet(byType: EntriesByType): SignalDataSet {
+  const data: Record<string, Record<string, Value>> = {}
+  for (const [type, entries] of byType) {
+    const ofType: Record<string, Value> = Object.create(null)
+    for (const [id, value] of entries) ofType[id] = value
+    data[type] = ofType
+  }
+  return data as SignalDataSet
+}
+
+function splitRatchets(data: SignalDataSet): [ratchets: SignalDataSet | undefined, others: SignalDataSet | undefined] {
+  const pick = (ratchets: boolean): SignalDataSet | undefined => {
+    const types = typesOf(data).filter(type => RATCHET_TYPES.has(type) === ratchets)
+    return types.length ? Object.fromEntries(types.map(type => [type, data[type]])) : undefined
+  }
+  return [pick(true), pick(false)]
+}
+
+/** Keeps recently used entries in memory, in front of a slow store that nobody else writes to. */
+export function makeCacheableSignalKeyStore(
+  store: SignalKeyStore,
+  logger?: Logger,
+  cache: CacheStore = makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.SIGNAL_STORE }),
+): SignalKeyStore {
+  const { mutex } = makeMutex()
+  const keyOf = (type: string, id: string) => `${type}.${id}`
+
+  return {
+    place: store.place,
+
+    get: <T extends SignalKeyType>(type: T, ids: string[]) =>
+      mutex(async () => {
+        const result: Record<string, SignalDataTypeMap[T] | null> = Object.create(null)
+        const missing: string[] = []
+        for (const id of ids) {
+          const cached = await cache.get<SignalDataTypeMap[T] | null>(keyOf(type, id))
+          if (cached === undefined) missing.push(id)
+          else result[id] = cached
+        }
+        if (!missing.length) return result
+
+        logger?.trace({ items: missing.length }, 'loading from store')
+        const found = await store.get(type, missing)
+        for (const id of missing) {
+          const value = found[id]
+          if (!value) continue
+          result[id] = value
+          await cache.set(keyOf(type, id), value)
+        }
+        return result
+      }),
+
+    set: data =>
+      mutex(async () => {
+        let keys = 0
+        for (const type of typesOf(data)) {
+          for (const [id, value] of Object.entries<Value>(data[type] ?? {})) {
+            await cache.set(keyOf(type, id), value)
+            keys++
+          }
+        }
+        logger?.trace({ keys }, 'updated cache')
+        await store.set(data)
+      }),
+
+    // In turn with the others, or a read under way would put back what was cleared.
+    clear: () =>
+      mutex(async () => {
+        await cache.flushAll()
+        await store.clear?.()
+      }),
+  }
+}

@@ -1,0 +1,221 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
+import type {
+  AuthenticationCreds,
+  CurveKeyPair,
+  SignalIdentity,
+  SignalKeyStore,
+  SignedCurveKeyPair,
+} from '../../Types/auth'
+import type { E2ESession, SignalRepository } from '../../Types/signal'
+import {
+  assertNodeErrorFree,
+  getBinaryNodeChild,
+  getBinaryNodeChildBuffer,
+  getBinaryNodeChildren,
+  getBinaryNodeChildUInt,
+} from '../../WABinary/generic-utils'
+import { getServerFromDomainType, jidDecode, USER_SERVER_JID, WAJIDDomains } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import type { USyncResultEntry } from '../../WAUSync/usync-query'
+import { Curve, generateSignalPubKey } from '../common/crypto'
+import { encodeBigEndian } from '../common/numbers'
+
+type PreKeys = Map<number, CurveKeyPair>
+type PreKeyState = { creds: PreKeyCounters; keys: SignalKeyStore }
+/** The next id to generate, and the lowest id that nobody was given yet. */
+export type PreKeyCounters = Pick<AuthenticationCreds, 'nextPreKeyId' | 'firstUnuploadedPreKeyId'>
+
+/** Key generation and session building keep a processor busy: others get a turn after so many. */
+const UNBROKEN_RUN = 10
+
+// One-time pre-keys
+
+/** Generates the pairs that are missing for a hand-out of `count`, which begins with those left over from before. */
+export async function generateOrGetPreKeys(
+  { nextPreKeyId, firstUnuploadedPreKeyId }: PreKeyCounters,
+  count: number,
+): Promise<{ newPreKeys: PreKeys; lastPreKeyId: number; preKeysRange: [first: number, count: number] }> {
+  const lastPreKeyId = firstUnuploadedPreKeyId + count - 1
+  const newPreKeys: PreKeys = new Map()
+  for (let id = nextPreKeyId; id <= lastPreKeyId; id++) {
+    newPreKeys.set(id, Curve.generateKeyPair())
+    if (newPreKeys.size % UNBROKEN_RUN === 0) await turn()
+  }
+  return { newPreKeys, lastPreKeyId, preKeysRange: [firstUnuploadedPreKeyId, count] }
+}
+
+/** The stored pre-keys with ids from `min` up to, but not including, `limit`. */
+export async function getPreKeys(keys: SignalKeyStore, min: number, limit: number): Promise<PreKeys> {
+  const ids = Array.from({ length: Math.max(0, limit - min) }, (_, index) => min + index)
+  const stored = await keys.get('pre-key', ids.map(String))
+  return new Map(
+    ids.flatMap(id => {
+      const preKey = stored[id]
+      return preKey ? [[id, preKey] as const] : []
+    }),
+  )
+}
+
+/**
+ * Takes the next pre-keys to hand out. The caller runs it in a transaction and reports the update at once: an id that
+ * was given to somebody is never given again, even if they did not get it.
+ */
+export async function getNextPreKeys(
+  { creds, keys }: PreKeyState,
+  count: number,
+): Promise<{ update: PreKeyCounters; preKeys: PreKeys }> {
+  const { newPreKeys, lastPreKeyId, preKeysRange } = await generateOrGetPreKeys(creds, count)
+  await keys.set({ 'pre-key': Object.fromEntries(newPreKeys) })
+  const [first] = preKeysRange
+  return {
+    update: {
+      nextPreKeyId: Math.max(lastPreKeyId + 1, creds.nextPreKeyId),
+      firstUnuploadedPreKeyId: Math.max(lastPreKeyId + 1, first),
+    },
+    preKeys: await getPreKeys(keys, first, first + count),
+  }
+}
+
+// Key bundles as the service and other devices want them
+
+export const xmppPreKey = (pair: CurveKeyPair, id: number): BinaryNode => ({
+  tag: 'key',
+  attrs: {},
+  content: [
+    { tag: 'id', attrs: {}, content: encodeBigEndian(id, 3) },
+    { tag: 'value', attrs: {}, content: pair.public },
+  ],
+})
+
+export const xmppSignedPreKey = ({ keyPair, keyId, signature }: SignedCurveKeyPair): BinaryNode => ({
+  tag: 'skey',
+  attrs: {},
+  content: [
+    { tag: 'id', attrs: {}, content: encodeBigEndian(keyId, 3) },
+    { tag: 'value', attrs: {}, content: keyPair.public },
+    { tag: 'signature', attrs: {}, content: signature },
+  ],
+})
+
+/** The request that publishes the next pre-keys with the rest of the device's bundle. */
+export async function getNextPreKeysNode(
+  { creds, keys }: { creds: AuthenticationCreds; keys: SignalKeyStore },
+  count: number,
+): Promise<{ update: PreKeyCounters; node: BinaryNode }> {
+  const { update, preKeys } = await getNextPreKeys({ creds, keys }, count)
+  const node: BinaryNode = {
+    tag: 'iq',
+    attrs: { xmlns: 'encrypt', type: 'set', to: USER_SERVER_JID },
+    content: [
+      { tag: 'registration', attrs: {}, content: encodeBigEndian(creds.registrationId) },
+      { tag: 'type', attrs: {}, content: KEY_BUNDLE_TYPE },
+      { tag: 'identity', attrs: {}, content: creds.signedIdentityKey.public },
+      { tag: 'list', attrs: {}, content: [...preKeys].map(([id, pair]) => xmppPreKey(pair, id)) },
+      xmppSignedPreKey(creds.signedPreKey),
+    ],
+  }
+  return { update, node }
+}
+
+// Key bundles of others
+
+/**
+ * Builds a session with every device of a key-bundle reply whose bundle is in order, and fails afterwards with the
+ * first error among the others: one stale device costs nobody else the message.
+ */
+export async function parseAndInjectE2ESessions(
+  reply: BinaryNode,
+  repository: Pick<SignalRepository, 'injectE2ESession'>,
+): Promise<void> {
+  const failures: unknown[] = []
+  const users = getBinaryNodeChildren(getBinaryNodeChild(reply, 'list'), 'user')
+  for (const [index, user] of users.entries()) {
+    try {
+      assertNodeErrorFree(user)
+      const session = readKeyBundle(user, user, [32, 33])
+      if (!user.attrs.jid || !session) throw new Error(`no usable key bundle for "${user.attrs.jid}"`)
+      await repository.injectE2ESession({ jid: user.attrs.jid, session })
+    } catch (error) {
+      failures.push(error)
+    }
+    if (index % UNBROKEN_RUN === UNBROKEN_RUN - 1) await turn()
+  }
+  if (failures.length) throw failures[0]
+}
+
+/** The bundle that a device sends along when it asks for a message again, or null when it sent none that is usable. */
+export function extractE2ESessionFromRetryReceipt(receipt: BinaryNode): E2ESession | null {
+  const bundle = getBinaryNodeChild(receipt, 'keys')
+  const type = getBinaryNodeChildBuffer(bundle, 'type')
+  return bundle && type && KEY_BUNDLE_TYPE.equals(type) ? readKeyBundle(bundle, receipt, [32]) : null
+}
+
+function readKeyBundle(bundle: BinaryNode, registered: BinaryNode, keyLengths: number[]): E2ESession | null {
+  const publicKey = (parent: BinaryNode | undefined, tag: string) => {
+    const bytes = getBinaryNodeChildBuffer(parent, tag)
+    return bytes && keyLengths.includes(bytes.length) ? generateSignalPubKey(bytes) : undefined
+  }
+  const preKey = (node: BinaryNode | undefined) => {
+    const keyId = getBinaryNodeChildUInt(node, 'id', 3)
+    const value = publicKey(node, 'value')
+    return isUInt(keyId) && value ? { keyId, publicKey: value } : undefined
+  }
+
+  const registrationId = getBinaryNodeChildUInt(registered, 'registration', 4)
+  const identityKey = publicKey(bundle, 'identity')
+  const signedNode = getBinaryNodeChild(bundle, 'skey')
+  const signed = preKey(signedNode)
+  const signature = getBinaryNodeChildBuffer(signedNode, 'signature')
+  const oneTimeNode = getBinaryNodeChild(bundle, 'key')
+  const oneTime = preKey(oneTimeNode)
+
+  if (!isUInt(registrationId) || !identityKey || !signed || !signature || (oneTimeNode && !oneTime)) return null
+  return { registrationId, identityKey, signedPreKey: { ...signed, signature }, ...(oneTime && { preKey: oneTime }) }
+}
+
+const isUInt = (value: number | undefined): value is number => Number.isInteger(value)
+
+// Devices and identities
+
+export interface DeviceAddress {
+  user: string
+  device: number
+  domainType: number
+  server: string
+}
+
+/** The devices that a message goes to, out of what a device query said about their users. */
+export function extractDeviceJids(
+  result: USyncResultEntry[],
+  myJid: string,
+  myLid: string | undefined,
+  excludeZeroDevices: boolean,
+): DeviceAddress[] {
+  const me = jidDecode(myJid)
+  const ownUsers = [me?.user, jidDecode(myLid)?.user]
+
+  return result.flatMap(({ id, devices }) => {
+    const decoded = jidDecode(id)
+    if (!decoded || !Array.isArray(devices?.deviceList)) return []
+    const { user, server, domainType } = decoded
+
+    return devices.deviceList.flatMap(({ id: device, keyIndex, isHosted }) => {
+      const isOwnDevice = ownUsers.includes(user) && device === (me?.device ?? 0)
+      // The service refuses a request for a linked device that has no key index
+      const isReachable = device === 0 ? !excludeZeroDevices : Number.isInteger(device) && keyIndex
+      if (isOwnDevice || !isReachable) return []
+
+      const domain = isHosted ? hostedDomainOf(domainType) : domainType
+      return { user, device, domainType: domain, server: getServerFromDomainType(server, domain) }
+    })
+  })
+}
+
+const hostedDomainOf = (domainType: number) =>
+  domainType === WAJIDDomains.LID ? WAJIDDomains.HOSTED_LID : WAJIDDomains.HOSTED
+
+export const createSignalIdentity = (wid: string, accountSignatureKey: Uint8Array): SignalIdentity => ({
+  identifier: { name: wid, deviceId: 0 },
+  identifierKey: generateSignalPubKey(accountSignatureKey),
+})

@@ -1,0 +1,160 @@
+import { LEGACY_USER_SERVER, USER_SERVER } from '../../Defaults/settings'
+import type { SignalKeyStore, TransactionalKeyStore, TrustedContactTokenRow } from '../../Types/auth'
+import type { Logger } from '../../Types/logger'
+import type { LIDMappingStore } from '../../Types/signal'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+
+/**
+ * Trusted-contact tokens: the service hands out one for each pair of accounts, and expects it with what the account
+ * asks of that contact. A row holds the contact's token and the time at which the own one was last issued to it.
+ * Times are Unix seconds, counted in buckets of seven days.
+ */
+export const TC_TOKEN_BUCKET_DURATION = 7 * 24 * 60 * 60
+/** A token serves in the bucket in which it was made and in the three that follow. */
+export const TC_TOKEN_NUM_BUCKETS = 4
+/** The row that lists the contacts with rows. */
+export const TC_TOKEN_INDEX_KEY = '__index'
+/** The service itself and its bots. */
+const NOBODY = /^(0?|1313555\d{4}|131655500\d{2})$/
+
+type GetLIDForPN = LIDMappingStore['getLIDForPN']
+
+const bucketOf = (seconds: number) => Math.floor(seconds / TC_TOKEN_BUCKET_DURATION)
+const currentBucket = () => bucketOf(Date.now() / 1000)
+
+export function isTcTokenExpired(timestamp: string | number | null | undefined): boolean {
+  const seconds = Number.parseInt(String(timestamp), 10)
+  return !(bucketOf(seconds) > currentBucket() - TC_TOKEN_NUM_BUCKETS)
+}
+
+/** The own token is issued once a bucket, however short the time since the last issue. */
+export function shouldSendNewTcToken(senderTimestamp: number | null | undefined): boolean {
+  return !senderTimestamp || currentBucket() > bucketOf(senderTimestamp)
+}
+
+/** The address under which a contact's row is kept: its LID where one is known. */
+export async function resolveTcTokenJid(jid: string, getLIDForPN: GetLIDForPN): Promise<string> {
+  return isLidUser(jid) ? jid : ((await getLIDForPN(jid)) ?? jid)
+}
+
+/** The address to which the own token is issued. */
+export async function resolveIssuanceJid(
+  jid: string,
+  issueToLid: boolean,
+  getLIDForPN: GetLIDForPN,
+  getPNForLID?: LIDMappingStore['getPNForLID'],
+): Promise<string> {
+  if (issueToLid) return resolveTcTokenJid(jid, getLIDForPN)
+  return isLidUser(jid) ? ((await getPNForLID?.(jid)) ?? jid) : jid
+}
+
+/**
+ * Reads and writes token rows and their index alone, and has written them when it returns, also beside a wider
+ * transaction. One such call inside another would wait for ever.
+ */
+export function withTcTokens<T>(keys: TransactionalKeyStore, work: () => Promise<T>): Promise<T> {
+  return keys.outsideTransaction(() => keys.transaction(work, 'tctoken'))
+}
+
+/** What is left of a row whose token has expired; null deletes it. */
+export function withoutToken({ senderTimestamp }: TrustedContactTokenRow): TrustedContactTokenRow | null {
+  return senderTimestamp ? { token: Buffer.alloc(0), senderTimestamp } : null
+}
+
+/** A contact's row. A token that has expired is cleared from it first. */
+export const readTcToken = (
+  keys: TransactionalKeyStore,
+  storageJid: string,
+  logger?: Logger,
+): Promise<TrustedContactTokenRow | null | undefined> =>
+  withTcTokens(keys, async () => {
+    const row = await readRow(keys, storageJid)
+    if (!row?.token?.length || !isTcTokenExpired(row.timestamp)) return row
+    logger?.debug({ jid: storageJid }, 'tctoken expired, clearing')
+    const rest = withoutToken(row)
+    // Not with the transaction, whose commit is tried for long: whoever reads can do without this
+    await keys
+      .outsideTransaction(() => keys.set({ tctoken: { [storageJid]: rest } }))
+      .catch(err => logger?.debug({ jid: storageJid, err }, 'failed to persist tctoken expiry cleanup'))
+    return rest
+  })
+
+/** Adds the contact's token to the content of a stanza. Without a usable one the stanza goes as it is. */
+export async function buildTcTokenFromJid(options: {
+  authState: { keys: TransactionalKeyStore }
+  jid: string
+  baseContent?: BinaryNode[]
+  getLIDForPN: GetLIDForPN
+}): Promise<BinaryNode[] | undefined> {
+  const { authState, jid, baseContent = [], getLIDForPN } = options
+  try {
+    const row = await readTcToken(authState.keys, await resolveTcTokenJid(jid, getLIDForPN))
+    if (row?.token.length) baseContent.push({ tag: 'tctoken', attrs: {}, content: row.token })
+  } catch {
+    // The token is an extra: nothing fails for want of one.
+  }
+  return baseContent.length ? baseContent : undefined
+}
+
+/** Keeps the contacts' tokens that a "tokens" child brings, unless newer ones are there. */
+export async function storeTcTokensFromIqResult(options: {
+  result: BinaryNode
+  /** The contact. Without it each token's own address counts, which in notifications names the own device. */
+  fallbackJid?: string
+  keys: TransactionalKeyStore
+  getLIDForPN: GetLIDForPN
+  onNewJidStored?: (storageJid: string) => void
+}): Promise<void> {
+  const { result, fallbackJid, keys, getLIDForPN, onNewJidStored } = options
+  for (const { attrs, content } of getBinaryNodeChildren(getBinaryNodeChild(result, 'tokens'), 'token')) {
+    const jid = jidNormalizedUser(fallbackJid || attrs.jid)
+    const isToken = attrs.type === 'trusted_contact' && content instanceof Uint8Array
+    if (!isToken || !(Number(attrs.t) > 0) || !isRegularUser(jid)) continue
+
+    const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
+    const stored = await withTcTokens(keys, async () => {
+      const row = await readRow(keys, storageJid)
+      if (Number(row?.timestamp) > Number(attrs.t)) return false
+      await keys.set({ tctoken: { [storageJid]: { ...row, token: Buffer.from(content), timestamp: attrs.t } } })
+      return true
+    })
+    if (stored) onNewJidStored?.(storageJid)
+  }
+}
+
+export async function readTcTokenIndex(keys: SignalKeyStore): Promise<string[]> {
+  const row = await readRow(keys, TC_TOKEN_INDEX_KEY)
+  if (!row?.token?.length) return []
+  try {
+    const jids: unknown = JSON.parse(Buffer.from(row.token).toString())
+    return Array.isArray(jids) ? jids.filter(isIndexed) : []
+  } catch {
+    return []
+  }
+}
+
+/** The index with more contacts in it, for the caller to write together with their rows. */
+export async function buildMergedTcTokenIndexWrite(
+  keys: SignalKeyStore,
+  addedJids: Iterable<string>,
+): Promise<Record<string, TrustedContactTokenRow>> {
+  const jids = new Set([...(await readTcTokenIndex(keys)), ...[...addedJids].filter(isIndexed)])
+  return { [TC_TOKEN_INDEX_KEY]: { token: Buffer.from(JSON.stringify([...jids])) } }
+}
+
+const isIndexed = (jid: unknown): jid is string => typeof jid === 'string' && jid !== '' && jid !== TC_TOKEN_INDEX_KEY
+
+const TOKEN_SERVERS: ReadonlySet<string> = new Set([USER_SERVER, LEGACY_USER_SERVER, 'lid', 'hosted', 'hosted.lid'])
+
+/** A person or a business, who can have a token. */
+export function isRegularUser(jid: string | null | undefined): boolean {
+  const address = jidDecode(jid)
+  return address !== undefined && !NOBODY.test(address.user) && TOKEN_SERVERS.has(address.server)
+}
+
+async function readRow(keys: SignalKeyStore, id: string): Promise<TrustedContactTokenRow | null | undefined> {
+  const rows = await keys.get('tctoken', [id])
+  return rows[id]
+}

@@ -1,0 +1,111 @@
+import { spawn } from 'node:child_process'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import { useMultiFileAuthState } from './use-multi-file-auth-state'
+
+let home = ''
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'auth-state-'))
+})
+afterEach(() => rm(home, { recursive: true, force: true }))
+
+test('credentials and entries survive a second opening, each in its file', async () => {
+  const folder = join(home, 'not', 'there', 'yet')
+  const first = await useMultiFileAuthState(folder)
+  expect(await readdir(folder)).toEqual([])
+
+  first.state.creds.me = { id: '1:2@s.whatsapp.net' }
+  await first.saveCreds()
+  const keyData = proto.Message.AppStateSyncKeyData.create({ keyData: Buffer.of(1, 2), timestamp: 7 })
+  await first.state.keys.set({
+    'pre-key': { 17: { private: Buffer.of(3), public: Buffer.of(4) } },
+    'app-state-sync-key': { 'AA/B': keyData },
+    'sender-key': { 'group@g.us::1::0': Buffer.of(5) },
+  })
+  expect((await readdir(folder)).sort()).toEqual([
+    'app-state-sync-key-AA__B.json',
+    'creds.json',
+    'pre-key-17.json',
+    'sender-key-group@g.us--1--0.json',
+  ])
+  expect(await readFile(join(folder, 'pre-key-17.json'), 'utf8')).toBe(
+    '{"private":{"type":"Buffer","data":"Aw=="},"public":{"type":"Buffer","data":"BA=="}}',
+  )
+
+  const { state } = await useMultiFileAuthState(folder)
+  expect(state.creds).toEqual(first.state.creds)
+  const key = (await state.keys.get('app-state-sync-key', ['AA/B']))['AA/B']
+  expect(Buffer.from(key?.keyData ?? [])).toEqual(Buffer.of(1, 2))
+
+  await state.keys.set({ 'pre-key': { 17: null, 18: null } })
+  expect(await state.keys.get('pre-key', ['17', '18'])).toEqual({ 17: null, 18: null })
+})
+
+test('no id leads out of the folder or is too long for a file', async () => {
+  const { state } = await useMultiFileAuthState(join(home, 'auth'))
+  const ids = ['../../x', '..\\x', 'x\0', 'é'.repeat(200), 'é'.repeat(201), '__proto__']
+  for (const id of ids) await state.keys.set({ 'device-list': { [id]: [id] } })
+  const found = await state.keys.get('device-list', ids)
+  expect(Object.entries(found)).toEqual(ids.map(id => [id, [id]]))
+  expect(await readdir(home)).toEqual(['auth'])
+})
+
+test('only a missing or unreadable file counts as absent', async () => {
+  await writeFile(join(home, 'creds.json'), '{"me":')
+  await writeFile(join(home, 'session-x.json'), 'x')
+  const { state } = await useMultiFileAuthState(home)
+  expect(state.creds.me).toBeUndefined()
+  expect(await state.keys.get('session', ['x'])).toEqual({ x: null })
+
+  const blocked = join(home, 'blocked')
+  await useMultiFileAuthState(join(blocked, 'creds.json'))
+  await expect(useMultiFileAuthState(blocked)).rejects.toThrow('EISDIR')
+  await expect(useMultiFileAuthState(join(home, 'creds.json'))).rejects.toThrow(
+    'found something that is not a directory',
+  )
+})
+
+/** Saves for as long as it lives, and says how far it has come. */
+const saver = (folder: string) => `
+  import { useMultiFileAuthState } from './lib/Utils/keys/use-multi-file-auth-state'
+  const { state: { creds }, saveCreds } = await useMultiFileAuthState(${JSON.stringify(folder)})
+  creds.me ??= { id: 'paired' }
+  creds.lastPropHash = 'x'.repeat(1_000_000)
+  for (;;) {
+    creds.accountSyncCounter++
+    await saveCreds()
+    console.log(creds.accountSyncCounter)
+  }`
+
+test('a process killed while it saves leaves whole credentials', { timeout: 600_000 }, async () => {
+  const kills = Number(process.env.KILLS ?? 20)
+  const folder = join(home, 'auth')
+  const program = join(home, 'saver.mjs')
+  await build({
+    stdin: { contents: saver(folder), resolveDir: process.cwd() },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url)" },
+  })
+
+  for (let kill = 0; kill < kills; kill++) {
+    const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] })
+    let output = ''
+    child.stdout.on('data', text => {
+      // Some saves after the first, at any moment within one
+      if (!output) setTimeout(() => child.kill('SIGKILL'), Math.random() * 20)
+      output += text
+    })
+    await new Promise(resolve => child.on('close', resolve))
+
+    const creds = JSON.parse(await readFile(join(folder, 'creds.json'), 'utf8'))
+    expect(creds.me).toEqual({ id: 'paired' })
+    expect(creds.accountSyncCounter).toBeGreaterThanOrEqual(Number(output.trim().split('\n').at(-1)))
+  }
+})

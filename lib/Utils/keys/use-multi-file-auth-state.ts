@@ -1,0 +1,85 @@
+import { createHash } from 'node:crypto'
+import { mkdir, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { proto } from '../../../ZIZidur'
+import type { AuthenticationCreds, AuthState, SignalDataSet, SignalDataTypeMap, SignalKeyType } from '../../Types/auth'
+import { initAuthCreds } from './auth-utils'
+import { BufferJSON } from './buffer-json'
+import { inBatches, readWholeFile, removeFile, writeWholeFile } from './whole-files'
+
+export interface MultiFileAuthState {
+  state: AuthState
+  /** Writes the live credentials as they are when the file's turn has come. */
+  saveCreds(): Promise<void>
+}
+
+/** Keeps a device's whole identity in one folder: "creds.json", and a file for each entry of the key store. */
+export async function useMultiFileAuthState(folder: string): Promise<MultiFileAuthState> {
+  const found = await stat(folder).catch(() => undefined)
+  if (found && !found.isDirectory()) {
+    throw new Error(
+      `found something that is not a directory at ${folder}, either delete it or specify a different location`,
+    )
+  }
+  if (!found) await mkdir(folder, { recursive: true })
+
+  const place = await realpath(folder)
+  const credsPath = join(place, 'creds.json')
+  const creds = ((await readJson(credsPath)) as AuthenticationCreds | undefined) || initAuthCreds()
+
+  return {
+    state: {
+      creds,
+      keys: {
+        place,
+        async get<T extends SignalKeyType>(type: T, ids: string[]) {
+          const read = async (id: string) => [id, revive(type, await readJson(join(place, fileNameOf(type, id))))]
+          return Object.fromEntries(await inBatches(ids, read)) as Record<string, SignalDataTypeMap[T] | null>
+        },
+        set: data => writeEntries(place, data),
+      },
+    },
+    saveCreds: () => writeWholeFile(credsPath, () => toJson(creds), { flush: true }),
+  }
+}
+
+/** New values are on disk before old ones go: whoever moves an entry never has neither. */
+async function writeEntries(place: string, data: SignalDataSet): Promise<void> {
+  const entries = Object.entries(data).flatMap(([type, ofType]) =>
+    Object.entries(ofType).map(([id, value]) => ({ path: join(place, fileNameOf(type, id)), value })),
+  )
+  const [written, removed] = [entries.filter(({ value }) => value), entries.filter(({ value }) => !value)]
+  await inBatches(written, ({ path, value }) => writeWholeFile(path, () => toJson(value)))
+  await inBatches(removed, ({ path }) => removeFile(path))
+}
+
+const LONGEST_FILE_NAME = 200
+
+/**
+ * Ids can come from a peer. One that no file could bear goes by its hash, behind a mark that no other name has in that
+ * place.
+ */
+function fileNameOf(type: string, id: string): string {
+  const name = `${type}-${id}.json`.replaceAll('/', '__').replaceAll(':', '-')
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+  if (Buffer.byteLength(name) <= LONGEST_FILE_NAME && !/[\0-\x1f\\]/.test(name)) return name
+  return `${type}~${createHash('sha256').update(id, 'utf16le').digest('hex')}.json`
+}
+
+const toJson = (value: unknown) => JSON.stringify(BufferJSON.replacer('', value), BufferJSON.replacer)
+
+async function readJson(path: string): Promise<unknown> {
+  const text = await readWholeFile(path)
+  if (text === undefined) return undefined
+  try {
+    return JSON.parse(text, BufferJSON.reviver)
+  } catch {
+    return undefined
+  }
+}
+
+/** Records of the schema are stored in their own JSON form, which must be turned back where bytes are looked for. */
+function revive(type: SignalKeyType, value: unknown): unknown {
+  if (!value) return null
+  return type === 'app-state-sync-key' ? proto.Message.AppStateSyncKeyData.fromObject(value) : value
+}

@@ -1,0 +1,157 @@
+import { createCipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
+import { type FileHandle, open, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import type { MediaType } from '../../Defaults/media'
+import type { MediaRequestOptions } from '../../Types/http'
+import type { Logger } from '../../Types/logger'
+import type { WAMediaUpload } from '../../Types/message-content'
+import { StatusError } from '../../Types/status-error'
+import { generateMessageIDV2 } from '../common/identifiers'
+import { getMediaKeys } from './media-keys'
+import { getStream } from './media-source'
+
+export interface EncryptedMediaFile {
+  mediaKey: Uint8Array
+  encFilePath: string
+  /** The plain copy, when one was asked for. */
+  originalFilePath?: string
+  mac: Uint8Array
+  fileEncSha256: Uint8Array
+  fileSha256: Uint8Array
+  /** Of the plain file. */
+  fileLength: number
+}
+
+/** A file begins with its ciphertext and ends with so many bytes of its MAC. */
+export const MAC_LENGTH = 10
+
+/**
+ * Encrypts a file under a new key, into a temporary file that is the caller's to remove.
+ * One pass reads the source, whatever its size: it encrypts, hashes, and keeps the plain copy.
+ */
+export async function encryptedStream(
+  media: WAMediaUpload,
+  mediaType: MediaType,
+  {
+    logger,
+    saveOriginalFileIfRequired,
+    opts,
+  }: { logger?: Logger; saveOriginalFileIfRequired?: boolean; opts?: MediaRequestOptions } = {},
+): Promise<EncryptedMediaFile> {
+  const mediaKey = randomBytes(32)
+  const { iv, cipherKey, macKey } = getMediaKeys(mediaKey, mediaType)
+  const { stream, type } = await getStream(media, opts)
+  logger?.debug('fetched media stream')
+
+  const name = temporaryPath(mediaType)
+  const encFilePath = `${name}-enc`
+  const originalFilePath = saveOriginalFileIfRequired ? `${name}-original` : undefined
+  const lengthLimit = (type === 'remote' && opts?.maxContentLength) || Number.POSITIVE_INFINITY
+
+  const cipher = createCipheriv('aes-256-cbc', cipherKey, iv)
+  const hmac = createHmac('sha256', macKey).update(iv)
+  const plainHash = createHash('sha256')
+  const encryptedHash = createHash('sha256')
+  let fileLength = 0
+
+  const mac = await makeFiles(stream, logger, async create => {
+    const encrypted = await create(encFilePath)
+    const original = originalFilePath && (await create(originalFilePath))
+    const writeCiphertext = (ciphertext: Uint8Array) => {
+      hmac.update(ciphertext)
+      encryptedHash.update(ciphertext)
+      return encrypted.appendFile(ciphertext)
+    }
+    for await (const piece of inPieces(stream)) {
+      fileLength += piece.length
+      if (fileLength > lengthLimit) {
+        throw new StatusError(`content length exceeded when encrypting "${type}"`, { data: { media, type } })
+      }
+      plainHash.update(piece)
+      if (original) await original.appendFile(piece)
+      await writeCiphertext(cipher.update(piece))
+    }
+    await writeCiphertext(cipher.final())
+    const mac = hmac.digest().subarray(0, MAC_LENGTH)
+    encryptedHash.update(mac)
+    await encrypted.appendFile(mac)
+    return mac
+  })
+  logger?.debug('encrypted data successfully')
+
+  return {
+    mediaKey,
+    encFilePath,
+    ...(originalFilePath && { originalFilePath }),
+    mac,
+    fileEncSha256: encryptedHash.digest(),
+    fileSha256: plainHash.digest(),
+    fileLength,
+  }
+}
+
+/** Copies a file that goes up as it is into a temporary file, which is the caller's to remove. */
+export async function getRawMediaUploadData(
+  media: WAMediaUpload,
+  mediaType: MediaType,
+  logger?: Logger,
+): Promise<{ filePath: string; fileSha256: Uint8Array; fileLength: number }> {
+  const { stream } = await getStream(media)
+  logger?.debug('got stream for raw upload')
+
+  const filePath = temporaryPath(mediaType)
+  const hash = createHash('sha256')
+  let fileLength = 0
+  await makeFiles(stream, logger, async create => {
+    const file = await create(filePath)
+    for await (const piece of inPieces(stream)) {
+      fileLength += piece.length
+      hash.update(piece)
+      await file.appendFile(piece)
+    }
+  })
+  logger?.debug('hashed data for raw upload')
+  return { filePath, fileSha256: hash.digest(), fileLength }
+}
+
+const temporaryPath = (mediaType: MediaType) => join(tmpdir(), mediaType + generateMessageIDV2())
+
+/** Makes files out of a stream. When that fails, none of them is left; either way nothing stays open. */
+async function makeFiles<T>(
+  source: Readable,
+  logger: Logger | undefined,
+  write: (create: (path: string) => Promise<FileHandle>) => Promise<T>,
+): Promise<T> {
+  const files = new Map<string, FileHandle>()
+  const close = () => Promise.all([...files.values()].map(file => file.close()))
+  try {
+    const result = await write(async path => {
+      const file = await open(path, 'wx', 0o600)
+      files.set(path, file)
+      return file
+    })
+    await close()
+    return result
+  } catch (error) {
+    await Promise.allSettled([close()])
+    await removeFiles([...files.keys()]).catch(err => logger?.error({ err }, 'failed deleting tmp files'))
+    throw error
+  } finally {
+    source.destroy()
+  }
+}
+
+export async function removeFiles(paths: string[]): Promise<void> {
+  await Promise.all(paths.map(path => rm(path, { force: true })))
+}
+
+/** Bytes come as one piece, however many. Work on a piece of this size holds up nothing else for long. */
+const PIECE_LENGTH = 256 * 1024
+
+async function* inPieces(stream: Readable): AsyncGenerator<Uint8Array> {
+  for await (const bytes of stream) {
+    for (let start = 0; start < bytes.length; start += PIECE_LENGTH) yield bytes.subarray(start, start + PIECE_LENGTH)
+  }
+}

@@ -1,0 +1,41 @@
+import { createReadStream } from 'node:fs'
+import { Readable } from 'node:stream'
+import type { MediaRequestOptions } from '../../Types/http'
+import type { WAMediaUpload } from '../../Types/message-content'
+import { StatusError } from '../../Types/status-error'
+import { openDownload } from './http-download'
+
+export interface MediaStream {
+  stream: Readable
+  type: 'buffer' | 'readable' | 'remote' | 'file'
+}
+
+/** Opens a file to be sent, wherever it lies. */
+export async function getStream(media: WAMediaUpload, options?: MediaRequestOptions): Promise<MediaStream> {
+  if (media instanceof Uint8Array) return { stream: toReadable(media), type: 'buffer' }
+  if ('stream' in media) {
+    // It would give an empty file: to the second guest, when a caller has one stream for all
+    if (media.stream.readableEnded) throw new StatusError('The stream has been read already')
+    return { stream: keepFailure(media.stream), type: 'readable' }
+  }
+
+  const url = String(media.url)
+  if (url.startsWith('data:'))
+    return { stream: toReadable(Buffer.from(url.split(',')[1] ?? '', 'base64')), type: 'buffer' }
+  if (/^https?:\/\//.test(url)) return { stream: await getHttpStream(url, options), type: 'remote' }
+  return { stream: keepFailure(createReadStream(url.startsWith('file:') ? new URL(url) : url)), type: 'file' }
+}
+
+/** A stream may fail before anyone reads it. Whoever reads it then gets the failure; until then it must harm nobody. */
+export const keepFailure = (stream: Readable): Readable => stream.on('error', () => {})
+
+export const toReadable = (bytes: Uint8Array): Readable => Readable.from([bytes], { objectMode: false })
+
+export async function toBuffer(stream: Readable): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of stream) pieces.push(piece)
+  return Buffer.concat(pieces)
+}
+
+export const getHttpStream = async (url: string | URL, options?: MediaRequestOptions): Promise<Readable> =>
+  (await openDownload(url, options)).stream

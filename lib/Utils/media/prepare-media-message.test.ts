@@ -1,0 +1,126 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startService } from '../../../dev/service'
+import { longToNumber } from '../../../ZIZidur'
+import type {
+  AnyMessageContent,
+  DownloadableMedia,
+  MediaGenerationOptions,
+  MediaUploadFunction,
+} from '../../Types/message-content'
+import { makeTimedCache } from '../common/timed-cache'
+import { Jimp } from './jimp'
+import { downloadContentFromMessage } from './media-download'
+import { toBuffer } from './media-source'
+import { prepareWAMessageMedia } from './prepare-media-message'
+
+const service = await startService()
+afterAll(() => service.stop())
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'preparation-'))
+  vi.stubEnv('TMPDIR', folder)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+const host = service.media.hosts[0]!.hostname
+const upload = vi.fn<MediaUploadFunction>(async (path, { fileEncSha256B64 }) => {
+  const file = await readFile(path)
+  expect(createHash('sha256').update(file).digest('base64')).toBe(fileEncSha256B64)
+  const directPath = `/v/${service.files.size}`
+  service.files.set(directPath, file)
+  return { directPath, mediaUrl: `https://${host}${directPath}` }
+})
+const open = async (file: DownloadableMedia | null | undefined) =>
+  toBuffer(await downloadContentFromMessage(file!, 'image'))
+
+const makePicture = (color: number) => new Jimp({ width: 640, height: 480, color }).getBuffer('image/jpeg')
+
+it.each(['bytes', 'path'])('sends a picture that is given as %s', async form => {
+  const picture = await makePicture(0x336699ff)
+  const path = join(folder, 'picture.jpg')
+  writeFileSync(path, picture)
+  const image = form === 'bytes' ? picture : { url: path }
+  const { imageMessage } = await prepareWAMessageMedia({ image, caption: 'Come!', mentions: ['1@lid'] }, { upload })
+
+  expect(await open(imageMessage)).toEqual(picture)
+  expect(imageMessage).toMatchObject({ caption: 'Come!', mimetype: 'image/jpeg', width: 640, height: 480 })
+  expect(longToNumber(imageMessage!.fileLength!)).toBe(picture.length)
+  const thumbnail = await Jimp.read(Buffer.from(imageMessage!.jpegThumbnail!))
+  expect([thumbnail.width, thumbnail.height]).toEqual([32, 24])
+  expect(readdirSync(folder)).toEqual(['picture.jpg'])
+})
+
+it('goes without what it cannot find out, and keeps what it is told', async () => {
+  const file = randomBytes(100)
+  const { imageMessage } = await prepareWAMessageMedia({ image: file, width: 5 }, { upload })
+  expect([imageMessage?.width, imageMessage?.jpegThumbnail]).toEqual([5, undefined])
+  expect((await prepareWAMessageMedia({ document: file }, { upload })).documentMessage).toMatchObject({
+    fileName: 'file',
+    mimetype: 'application/pdf',
+  })
+  const note = await prepareWAMessageMedia({ video: file, ptv: true, jpegThumbnail: null }, { upload })
+  expect([note.ptvMessage?.mimetype, note.videoMessage]).toEqual(['video/mp4', undefined])
+  await expect(prepareWAMessageMedia({ caption: 'nothing' }, { upload })).rejects.toThrow('Invalid media type')
+})
+
+it('remembers what is true of a file, not what was said with it, and keeps plain uploads apart', async () => {
+  const path = join(folder, 'picture.jpg')
+  writeFileSync(path, await makePicture(0xff0000ff))
+  const mediaCache = makeTimedCache({ seconds: 60 })
+  const send = async (told: AnyMessageContent, options: Partial<MediaGenerationOptions> = {}) =>
+    (await prepareWAMessageMedia({ image: { url: path }, ...told }, { upload, mediaCache, ...options })).imageMessage!
+  upload.mockClear()
+
+  const first = await send({ caption: 'For you', mimetype: 'image/png', width: 5 })
+  expect([first.width, first.height]).toEqual([5, undefined])
+  const second = await send({})
+  expect(upload).toHaveBeenCalledTimes(1)
+  expect(second.toJSON!()).toEqual({ ...first.toJSON!(), caption: undefined })
+
+  const plain = await send({}, { jid: '1@newsletter' })
+  expect(service.files.get(plain.directPath!)).toEqual(await readFile(path))
+  expect(plain.mediaKey).toBeUndefined()
+  expect((await send({}, { mediaTypeOverride: 'thumbnail-link' })).mediaKey).not.toEqual(first.mediaKey)
+  expect(upload).toHaveBeenCalledTimes(3)
+})
+
+it('prepares a few of many at once, and scales the same picture once', async () => {
+  const picture = await makePicture(0x00ff00ff)
+  const read = vi.spyOn(Jimp, 'read')
+  let running = 0
+  let most = 0
+  const slowUpload: MediaUploadFunction = async () => {
+    most = Math.max(most, ++running)
+    await setTimeout(5)
+    running--
+    return { directPath: '/v/x' }
+  }
+  const messages = await Promise.all(
+    Array.from({ length: 50 }, () => prepareWAMessageMedia({ image: picture }, { upload: slowUpload })),
+  )
+  expect(new Set(messages.map(({ imageMessage }) => `${imageMessage?.mediaKey}`)).size).toBe(50)
+  expect(messages.every(({ imageMessage }) => imageMessage?.jpegThumbnail?.length)).toBe(true)
+  expect(read).toHaveBeenCalledTimes(1)
+  expect(most).toBeGreaterThan(1)
+  expect(most).toBeLessThan(20)
+})
+
+it('leaves no file behind when the upload fails', async () => {
+  const fail = async () => Promise.reject(new Error('all hosts are down'))
+  for (const jid of ['1@newsletter', '1@lid']) {
+    const content = { image: { url: `data:image/jpeg;base64,${(await makePicture(1)).toString('base64')}` } }
+    await expect(prepareWAMessageMedia(content, { upload: fail, jid })).rejects.toThrow('all hosts are down')
+  }
+  expect(readdirSync(folder)).toEqual([])
+})

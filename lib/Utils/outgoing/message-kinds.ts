@@ -1,0 +1,257 @@
+import { randomBytes } from 'node:crypto'
+import { proto } from '../../../ZIZidur'
+import { callLinkPrefix, URL_REGEX, WA_DEFAULT_EPHEMERAL } from '../../Defaults/constants'
+import type { Logger } from '../../Types/logger'
+import type { WAMessage } from '../../Types/message'
+import type {
+  AnyMessageContent,
+  EventContent,
+  MessageFromContentOptions,
+  PollContent,
+  UrlInfo,
+} from '../../Types/message-content'
+import { isStatusError, StatusError } from '../../Types/status-error'
+import { hasNonNullishProperty } from '../common/generics'
+import { unixTimestampSeconds } from '../common/numbers'
+import { assertColor } from '../media/colors'
+import { readUpTo } from '../media/http-download'
+import { getHttpStream } from '../media/media-source'
+import { prepareWAMessageMedia } from '../media/prepare-media-message'
+import { getContentType, normalizeMessageContent } from '../records/message-records'
+import { contextOwner } from './message-context'
+
+const DAY_SECONDS = 24 * 60 * 60
+
+type MessageMaker<T> = (
+  value: NonNullable<T>,
+  content: AnyMessageContent,
+  options: MessageFromContentOptions,
+) => proto.Message | Promise<proto.Message>
+
+const { Type: ProtocolType } = proto.Message.ProtocolMessage
+
+const refuse = (text: string) => new StatusError(text, { statusCode: 400 })
+
+/** What each member of a content makes of a message. Of several members the first one here counts. */
+const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageContent[Kind]> } = {
+  text: textMessage,
+  contacts(card) {
+    const [contact, ...others] = card.contacts
+    if (!contact) throw refuse('require atleast 1 contact')
+    return others.length ? { contactsArrayMessage: { ...card } } : { contactMessage: { ...contact } }
+  },
+  location: location => ({ locationMessage: { ...location } }),
+  react: reaction => ({
+    reactionMessage: { ...reaction, senderTimestampMs: reaction.senderTimestampMs || Date.now() },
+  }),
+  delete: key => ({ protocolMessage: { key, type: ProtocolType.REVOKE } }),
+  forward: (message, { force }) => generateForwardMessageContent(message, force),
+  disappearingMessagesInChat: time =>
+    prepareDisappearingMessageSettingContent(time === true ? WA_DEFAULT_EPHEMERAL : Number(time)),
+  groupInvite: async ({ text, jid, subject, ...code }, _, options) => ({
+    groupInviteMessage: {
+      ...code,
+      caption: text,
+      groupJid: jid,
+      groupName: subject,
+      jpegThumbnail: await groupPicture(jid, options),
+    },
+  }),
+  pin: (key, { type, time }) => ({
+    pinInChatMessage: { key, type: type as proto.Message.PinInChatMessage.Type, senderTimestampMs: Date.now() },
+    messageContextInfo: {
+      messageAddOnDurationInSecs: type === proto.Message.PinInChatMessage.Type.PIN_FOR_ALL ? time || DAY_SECONDS : 0,
+    },
+  }),
+  buttonReply({ displayText, id, index }, { type }) {
+    if (type === 'template') {
+      return { templateButtonReplyMessage: { selectedDisplayText: displayText, selectedId: id, selectedIndex: index } }
+    }
+    if (type !== 'plain') throw refuse('Invalid button reply type')
+    const { DISPLAY_TEXT } = proto.Message.ButtonsResponseMessage.Type
+    return { buttonsResponseMessage: { selectedButtonId: id, selectedDisplayText: displayText, type: DISPLAY_TEXT } }
+  },
+  /** Nothing but the video counts: a video note has no caption. */
+  ptv: (_, { video }, options) => prepareWAMessageMedia({ video, ptv: true }, options),
+  async product({ productImage, ...product }, { businessOwnerJid, catalog, body, footer, contextInfo }, options) {
+    const { imageMessage } = await prepareWAMessageMedia({ image: productImage }, options)
+    const snapshot = { ...product, productImage: imageMessage }
+    return { productMessage: { product: snapshot, businessOwnerJid, catalog, body, footer, contextInfo } }
+  },
+  listReply: reply => ({ listResponseMessage: { ...reply } }),
+  event: eventMessage,
+  poll: pollMessage,
+  album: album => ({ albumMessage: { ...album } }),
+  sharePhoneNumber: () => ({ protocolMessage: { type: ProtocolType.SHARE_PHONE_NUMBER } }),
+  requestPhoneNumber: () => ({ requestPhoneNumberMessage: {} }),
+  limitSharing: isLimited => ({
+    protocolMessage: {
+      type: ProtocolType.LIMIT_SHARING,
+      limitSharing: {
+        sharingLimited: isLimited === true,
+        trigger: proto.LimitSharing.TriggerType.CHAT_SETTING,
+        limitSharingSettingTimestamp: Date.now(),
+        initiatedByMe: true,
+      },
+    },
+  }),
+}
+
+/** Makes the bare message of a content: one kind, and no more context than belongs to it. */
+export async function makeMessage(
+  content: AnyMessageContent,
+  options: MessageFromContentOptions,
+): Promise<proto.Message> {
+  const { ptv, ...others } = content
+  const said = ptv ? content : others
+  for (const [kind, make] of Object.entries(makers)) {
+    if (hasNonNullishProperty(said, kind)) return make(said[kind] as never, content, options)
+  }
+  return prepareWAMessageMedia(content, options)
+}
+
+/** Text always goes out in the form that can carry context. */
+async function textMessage(
+  text: string,
+  { linkPreview }: AnyMessageContent,
+  { getUrlInfo, logger, backgroundColor, font }: MessageFromContentOptions,
+): Promise<proto.Message> {
+  const preview =
+    linkPreview === undefined ? await generateLinkPreviewIfRequired(text, getUrlInfo, logger) : linkPreview
+  return {
+    extendedTextMessage: {
+      text,
+      ...(preview && previewFields(preview)),
+      ...(backgroundColor && { backgroundArgb: assertColor(backgroundColor) }),
+      ...(font && { font }),
+    },
+  }
+}
+
+function previewFields(preview: UrlInfo): proto.Message.ExtendedTextMessage {
+  const { title, description, jpegThumbnail, highQualityThumbnail: image } = preview
+  return {
+    matchedText: preview['matched-text'],
+    title,
+    description,
+    jpegThumbnail,
+    previewType: proto.Message.ExtendedTextMessage.PreviewType.NONE,
+    ...(image && {
+      thumbnailDirectPath: image.directPath,
+      mediaKey: image.mediaKey,
+      mediaKeyTimestamp: image.mediaKeyTimestamp,
+      thumbnailWidth: image.width,
+      thumbnailHeight: image.height,
+      thumbnailSha256: image.fileSha256,
+      thumbnailEncSha256: image.fileEncSha256,
+    }),
+  }
+}
+
+export const extractUrlFromText = (text: string): string | undefined => text.match(URL_REGEX)?.[0]
+
+/** A text goes without its preview rather than not at all. */
+export async function generateLinkPreviewIfRequired(
+  text: string,
+  getUrlInfo: MessageFromContentOptions['getUrlInfo'],
+  logger?: Logger,
+): Promise<UrlInfo | undefined> {
+  const url = extractUrlFromText(text)
+  if (!url) return undefined
+  try {
+    return await getUrlInfo?.(url)
+  } catch (error) {
+    // An error may name the address, which is part of what the user wrote
+    const trace = error instanceof Error ? error.stack?.replaceAll(url, '…') : undefined
+    logger?.warn({ trace }, 'url generation failed')
+    return undefined
+  }
+}
+
+const MAX_PICTURE_BYTES = 256 * 1024
+
+/** The picture goes along when its host gives it. */
+async function groupPicture(
+  jid: string,
+  { getProfilePicUrl, options }: MessageFromContentOptions,
+): Promise<Uint8Array | undefined> {
+  const url = await getProfilePicUrl?.(jid, 'preview')
+  if (!url) return undefined
+  try {
+    const stream = await getHttpStream(url, { dispatcher: options?.dispatcher, signal: options?.signal })
+    const picture = await readUpTo(stream, MAX_PICTURE_BYTES + 1)
+    return picture.length > MAX_PICTURE_BYTES ? undefined : picture
+  } catch (error) {
+    if (isStatusError(error)) return undefined
+    throw error
+  }
+}
+
+async function eventMessage(
+  { call, startDate, endDate, isCancelled = false, isScheduleCall = false, messageSecret, ...event }: EventContent,
+  _: AnyMessageContent,
+  { getCallLink }: MessageFromContentOptions,
+): Promise<proto.Message> {
+  const startTime = unixTimestampSeconds(startDate)
+  const token = call && getCallLink && (await getCallLink(call, { startTime }))
+  // Guests would be invited to a call that they can't join
+  if (call && getCallLink && !token) throw new StatusError('The service gave no link for the call')
+  return {
+    eventMessage: {
+      ...event,
+      startTime,
+      endTime: endDate && unixTimestampSeconds(endDate),
+      isCanceled: isCancelled,
+      isScheduleCall,
+      ...(token && { joinLink: callLinkPrefix(call === 'audio' ? 'voice' : 'video') + token }),
+    },
+    messageContextInfo: { messageSecret: messageSecret ?? randomBytes(32) },
+  }
+}
+
+/** Phones tell polls of one choice, and polls for a whole community, by the member that holds them. */
+function pollMessage({
+  name,
+  values,
+  selectableCount,
+  toAnnouncementGroup,
+  messageSecret,
+}: PollContent): proto.Message {
+  if (!Array.isArray(values)) throw refuse('Invalid poll values')
+  const selectableOptionsCount = selectableCount || 0
+  if (selectableOptionsCount < 0 || selectableOptionsCount > values.length) {
+    throw refuse(`poll.selectableCount in poll should be >= 0 and <= ${values.length}`)
+  }
+  const poll = { name, selectableOptionsCount, options: values.map(optionName => ({ optionName })) }
+  const kind = toAnnouncementGroup
+    ? 'pollCreationMessageV2'
+    : selectableOptionsCount === 1
+      ? 'pollCreationMessageV3'
+      : 'pollCreationMessage'
+  return { [kind]: poll, messageContextInfo: { messageSecret: messageSecret ?? randomBytes(32) } }
+}
+
+/** What a stored message said, without the quotes and mentions it said it with. */
+export function generateForwardMessageContent({ message, key }: WAMessage, forceForward = false): proto.Message {
+  const original = normalizeMessageContent(message)
+  if (!getContentType(original)) throw refuse('no content in message')
+
+  const copy = proto.Message.decode(proto.Message.encode(original!).finish())
+  // With this key others could read what the author says in the group where it was said
+  delete copy.senderKeyDistributionMessage
+  if (copy.conversation != null) {
+    copy.extendedTextMessage = { text: copy.conversation }
+    delete copy.conversation
+  }
+  const content = contextOwner(copy)
+  const forwardingScore = (content?.contextInfo?.forwardingScore ?? 0) + (key.fromMe && !forceForward ? 0 : 1)
+  if (content) content.contextInfo = forwardingScore > 0 ? { forwardingScore, isForwarded: true } : {}
+  return copy
+}
+
+export const prepareDisappearingMessageSettingContent = (ephemeralExpiration = 0): proto.Message =>
+  proto.Message.fromObject({
+    ephemeralMessage: {
+      message: { protocolMessage: { type: ProtocolType.EPHEMERAL_SETTING, ephemeralExpiration } },
+    },
+  })

@@ -1,0 +1,204 @@
+import { expect, test, vi } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import type { WAMessage } from '../../Types/message'
+import type { AnyMessageContent, MessageFromContentOptions } from '../../Types/message-content'
+import { generateWAMessage } from './messages'
+
+const me = '4911:7@s.whatsapp.net'
+const guest = '4922@s.whatsapp.net'
+const group = '123@g.us'
+const key = { remoteJid: guest, fromMe: false, id: 'A1' }
+
+const generate = (content: AnyMessageContent, options: Partial<MessageFromContentOptions> = {}, jid = guest) =>
+  generateWAMessage(jid, content, { userJid: me, upload: vi.fn(), ...options })
+
+/** The message as the other side reads it. */
+const asRead = ({ message }: WAMessage) =>
+  proto.Message.toObject(proto.Message.decode(proto.Message.encode(message!).finish()), { longs: Number })
+
+const withSecret = { messageContextInfo: { messageSecret: expect.objectContaining({ length: 32 }) } }
+
+test('a text invitation', async () => {
+  const timestamp = new Date(1_700_000_000_999)
+  const message = await generate({ text: 'hi' }, { messageId: '3EB0', timestamp })
+  expect(proto.WebMessageInfo.toObject(message, { longs: Number })).toEqual({
+    key: { remoteJid: guest, fromMe: true, id: '3EB0' },
+    message: { extendedTextMessage: { text: 'hi' }, ...withSecret },
+    messageTimestamp: 1_700_000_000,
+    status: 1,
+  })
+  expect(await generate({ text: 'hi' }, {}, group)).toMatchObject({ participant: me })
+})
+
+test('an image invitation, a video note and a product', async () => {
+  const upload = vi.fn(async () => ({ mediaUrl: 'https://host/v/1', directPath: '/v/1' }))
+  const file = Buffer.from('no picture at all')
+  const described = expect.objectContaining({ directPath: '/v/1', fileLength: file.length })
+  const read = async (content: AnyMessageContent) => asRead(await generate(content, { upload }))
+
+  const { imageMessage, ...others } = await read({ image: file, caption: 'Come!', mentions: [guest] })
+  expect(imageMessage).toEqual(described)
+  expect(imageMessage).toMatchObject({ caption: 'Come!', contextInfo: { mentionedJid: [guest] } })
+  expect(others).toEqual(withSecret)
+  expect(await read({ video: file, ptv: true })).toEqual({ ptvMessage: described, ...withSecret })
+  expect(await read({ product: { title: 'Cake', productImage: file }, body: 'Fresh' })).toEqual({
+    productMessage: { product: { title: 'Cake', productImage: described }, body: 'Fresh' },
+    ...withSecret,
+  })
+})
+
+const ann = { displayName: 'Ann', vcard: 'a' }
+const poll = { name: '?', values: ['a', 'b'] }
+const pollOptions = { name: '?', options: [{ optionName: 'a' }, { optionName: 'b' }] }
+const messageSecret = Buffer.alloc(32, 7)
+const startDate = new Date(5999)
+
+test.each<[string, AnyMessageContent, object]>([
+  ['one contact', { contacts: { contacts: [ann] } }, { contactMessage: ann, ...withSecret }],
+  [
+    'several contacts',
+    { contacts: { displayName: '2', contacts: [ann, ann] } },
+    { contactsArrayMessage: { displayName: '2', contacts: [ann, ann] }, ...withSecret },
+  ],
+  [
+    'a reaction, which has no secret',
+    { react: { key, text: '!', senderTimestampMs: 5 } },
+    { reactionMessage: { key, text: '!', senderTimestampMs: 5 } },
+  ],
+  ['a deletion', { delete: key }, { protocolMessage: { key, type: 0 }, ...withSecret }],
+  [
+    'disappearing messages',
+    { disappearingMessagesInChat: true },
+    { ephemeralMessage: { message: { protocolMessage: { type: 3, ephemeralExpiration: 604800 } } }, ...withSecret },
+  ],
+  [
+    'a poll for one choice, with its own secret',
+    { poll: { ...poll, selectableCount: 1, messageSecret } },
+    { pollCreationMessageV3: { ...pollOptions, selectableOptionsCount: 1 }, messageContextInfo: { messageSecret } },
+  ],
+  [
+    'a poll for any number of choices',
+    { poll },
+    { pollCreationMessage: { ...pollOptions, selectableOptionsCount: 0 }, ...withSecret },
+  ],
+  [
+    'a poll for a community',
+    { poll: { ...poll, selectableCount: 1, toAnnouncementGroup: true } },
+    { pollCreationMessageV2: { ...pollOptions, selectableOptionsCount: 1 }, ...withSecret },
+  ],
+  [
+    'an event with a call',
+    { event: { name: 'Tea', startDate, call: 'audio' } },
+    {
+      eventMessage: {
+        name: 'Tea',
+        startTime: 5,
+        joinLink: 'https://call.whatsapp.com/voice/audio-5',
+        isCanceled: false,
+        isScheduleCall: false,
+      },
+      ...withSecret,
+    },
+  ],
+  [
+    'one item of an album that is seen once',
+    { location: { name: 'here' }, viewOnce: true, albumParentKey: key },
+    {
+      viewOnceMessage: { message: { locationMessage: { name: 'here' } } },
+      messageContextInfo: {
+        ...withSecret.messageContextInfo,
+        messageAssociation: { associationType: 1, parentMessageKey: key },
+      },
+    },
+  ],
+])('%s', async (_, content, expected) => {
+  const getCallLink = async (type: string, { startTime }: { startTime: number }) => `${type}-${startTime}`
+  expect(asRead(await generate(content, { getCallLink }))).toEqual(expected)
+})
+
+test('nobody is invited to a call that has no link', async () => {
+  const getCallLink = async () => undefined
+  await expect(generate({ event: { name: 'Tea', startDate, call: 'video' } }, { getCallLink })).rejects.toThrow(
+    'no link',
+  )
+})
+
+test('a pin lasts a day unless told otherwise, and an unpin has no duration', async () => {
+  const duration = async (content: AnyMessageContent) =>
+    (await generate({ pin: key, ...content })).message?.messageContextInfo?.messageAddOnDurationInSecs
+  expect(await Promise.all([{ type: 1 }, { type: 1, time: 60 }, { type: 2, time: 60 }].map(duration))).toEqual([
+    86400, 60, 0,
+  ])
+})
+
+test.each<[AnyMessageContent, string]>([
+  [{ contacts: { contacts: [] } }, 'require atleast 1 contact'],
+  [{ poll: { ...poll, selectableCount: 3 } }, 'selectableCount in poll should be >= 0 and <= 2'],
+  [{ forward: { key } }, 'no content in message'],
+  [{}, 'Invalid media type'],
+])('%j is refused', async (content, text) => {
+  await expect(generate(content)).rejects.toMatchObject({
+    message: expect.stringContaining(text),
+    output: { statusCode: 400 },
+  })
+})
+
+test('a text has the preview that the caller gives, or the one that can be made', async () => {
+  const text = 'see https://example.org/a?b and more'
+  const preview = { 'canonical-url': '', 'matched-text': 'https://example.org/a?b', title: 'A' }
+  const getUrlInfo = vi.fn(async () => preview)
+  const withPreview = { text, matchedText: preview['matched-text'], title: 'A', previewType: 0 }
+  expect(asRead(await generate({ text }, { getUrlInfo }))).toMatchObject({ extendedTextMessage: withPreview })
+  expect(getUrlInfo.mock.calls).toEqual([['https://example.org/a?b']])
+
+  const plain = { extendedTextMessage: { text }, ...withSecret }
+  expect(asRead(await generate({ text, linkPreview: null }, { getUrlInfo }))).toEqual(plain)
+  getUrlInfo.mockRejectedValue(new Error('no such page'))
+  expect(asRead(await generate({ text }, { getUrlInfo }))).toEqual(plain)
+})
+
+test('a forward counts, and drops what belongs to the chat that the message is from', async () => {
+  const said = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
+  const groupKey = { groupId: group, axolotlSenderKeyDistributionMessage: messageSecret }
+  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: said }
+  const stored = { key, message: { ephemeralMessage: { message } } }
+  expect(asRead(await generate({ forward: stored }))).toEqual({
+    extendedTextMessage: { text: 'hi', contextInfo: { forwardingScore: 3, isForwarded: true } },
+    ...withSecret,
+  })
+  expect(said.contextInfo.forwardingScore).toBe(2)
+
+  const forward = async (content: AnyMessageContent) => asRead(await generate(content)).extendedTextMessage
+  const own = { key: { ...key, fromMe: true }, message: { conversation: 'hi' } }
+  expect(await forward({ forward: own })).toEqual({ text: 'hi', contextInfo: {} })
+  expect(await forward({ forward: own, force: true })).toMatchObject({ contextInfo: { forwardingScore: 1 } })
+})
+
+test('a quote names its author without device, and brings what was said without its own context', async () => {
+  const contextOf = async (quoted: WAMessage, jid = group) =>
+    (await generate({ text: 'so?' }, { quoted }, jid)).message?.extendedTextMessage?.contextInfo
+  const quoted = {
+    key: { remoteJid: group, fromMe: false, id: 'A1', participant: '4922:3@s.whatsapp.net' },
+    message: {
+      extendedTextMessage: { text: 'hi', contextInfo: { stanzaId: 'A0' } },
+      messageContextInfo: { messageSecret },
+    },
+  }
+  const context = { participant: guest, stanzaId: 'A1', quotedMessage: { extendedTextMessage: { text: 'hi' } } }
+  expect(await contextOf(quoted)).toEqual(context)
+  expect(await contextOf(quoted, guest)).toEqual({ ...context, remoteJid: group })
+  expect(await contextOf({ ...quoted, key: { ...quoted.key, fromMe: true } })).toMatchObject({
+    participant: '4911@s.whatsapp.net',
+  })
+  expect(await contextOf(quoted, '1@newsletter')).toBeUndefined()
+})
+
+test('messages made from one content share nothing', async () => {
+  const contextInfo = proto.ContextInfo.create({ forwardingScore: 9 })
+  const content = { text: 'hi', mentions: [guest], contextInfo }
+  const first = asRead(await generate(content, { ephemeralExpiration: 60, quoted: { key, message: {} } }))
+  const second = asRead(await generate(content))
+  const context = { mentionedJid: [guest], nonJidMentions: 0, forwardingScore: 9 }
+  expect(first).toMatchObject({ extendedTextMessage: { contextInfo: { ...context, expiration: 60, stanzaId: 'A1' } } })
+  expect(second).toEqual({ extendedTextMessage: { text: 'hi', contextInfo: context }, ...withSecret })
+})

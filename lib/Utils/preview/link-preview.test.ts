@@ -1,0 +1,131 @@
+import { once } from 'node:events'
+import { createServer, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { createSelfSigned } from '../../../dev/service/self-signed'
+import { trustCertificate } from '../../../dev/service/trust'
+import { Jimp } from '../media/jimp'
+import { getUrlInfo } from './link-preview'
+
+/** This machine's addresses that stand for the open internet. */
+const internet = vi.hoisted(() => new Set<string>())
+vi.mock('./public-address', async importOriginal => {
+  const { isPublicAddress } = await importOriginal<typeof import('./public-address')>()
+  return { isPublicAddress: (address: string) => internet.has(address) || isPublicAddress(address) }
+})
+
+const picture = await new Jimp({ width: 400, height: 200, color: 0x336699ff }).getBuffer('image/png')
+let pages: Record<string, string | { location: string }> = {}
+let requests: string[] = []
+const answer: RequestListener = (request, response) => {
+  const path = `${request.url}`
+  requests.push(path)
+  const page = pages[path]
+  if (path === '/picture.png') response.end(picture)
+  else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+  else if (page) response.writeHead(302, page).end()
+  else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
+  else response.writeHead(404).end()
+}
+const { key, certificate } = createSelfSigned()
+const distrust = trustCertificate(certificate)
+const plain = createServer(answer).listen(0, '127.0.0.1')
+const secure = createSecureServer({ key, cert: certificate }, answer).listen(0, '127.0.0.1')
+await Promise.all([once(plain, 'listening'), once(secure, 'listening')])
+const portOf = (server: typeof plain | typeof secure) => (server.address() as AddressInfo).port
+const site = `http://127.0.0.1:${portOf(plain)}`
+const secureSite = `https://127.0.0.1:${portOf(secure)}`
+
+beforeEach(() => {
+  internet.clear()
+  internet.add('127.0.0.1')
+  requests = []
+})
+afterAll(() => {
+  for (const server of [plain, secure]) {
+    server.close()
+    server.closeAllConnections()
+  }
+  distrust()
+})
+
+it('tells title, description and picture of a page', async () => {
+  pages = {
+    '/party': `<!doctype html><title>Other</title><meta content='Dana &amp; Omer&#39;s&#x20;wedding' property=og:title>
+      <meta name="description" content="You are
+      invited"><meta property="og:image" content="picture.png">`,
+  }
+  const url = `${site}/party`
+  const info = await getUrlInfo(url)
+  expect(info).toMatchObject({
+    'canonical-url': url,
+    'matched-text': url,
+    title: "Dana & Omer's wedding",
+    description: 'You are invited',
+    originalThumbnailUrl: `${site}/picture.png`,
+  })
+  expect((await Jimp.read(Buffer.from(info!.jpegThumbnail!))).width).toBe(192)
+
+  const uploadImage = vi.fn(async () => ({ directPath: '/v/1' }))
+  const fine = await getUrlInfo(url, { uploadImage })
+  expect(fine?.highQualityThumbnail).toMatchObject({ directPath: '/v/1', width: 400, height: 200 })
+  expect((await Jimp.read(Buffer.from(fine!.jpegThumbnail!))).width).toBe(32)
+})
+
+it('looks once for all guests, at their page and at a picture that their pages share', async () => {
+  pages = {}
+  for (const guest of ['/ann', '/bob'])
+    pages[guest] = '<title>Party</title><meta property=og:image content=picture.png>'
+  const look = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
+  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(look))
+  expect(previews.every(preview => preview?.jpegThumbnail?.length)).toBe(true)
+  expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
+})
+
+it('goes without a picture that is not there, unless it was to be sent by itself', async () => {
+  pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
+  const url = `${site}/lost`
+  expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })
+  await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
+})
+
+it('follows a page within its site, and never off https', async () => {
+  pages = {
+    '/older': { location: '/old' },
+    '/old': { location: `${secureSite}/new` },
+    '/new': '<title>New</title>',
+    '/away': { location: `https://localhost:${portOf(secure)}/new` },
+    '/down': { location: `${site}/new` },
+  }
+  expect(await getUrlInfo(`${site}/older`)).toMatchObject({ title: 'New', 'canonical-url': `${secureSite}/new` })
+  await expect(getUrlInfo(`${site}/away`)).rejects.toThrow('Refused a redirect to localhost')
+  await expect(getUrlInfo(`${secureSite}/down`)).rejects.toThrow('Refused a redirect to http')
+})
+
+it('gives nothing for a page without a title, and does not wait for a slow one', async () => {
+  pages = { '/untitled': '<p>Hello' }
+  expect(await getUrlInfo(`${site}/untitled`)).toBeUndefined()
+  expect(await getUrlInfo(`${site}/missing`)).toBeUndefined()
+  await expect(getUrlInfo(`${site}/slow`, { fetchOpts: { timeout: 200 } })).rejects.toThrow()
+})
+
+it('reaches nothing on this device or beside it', async () => {
+  const uploadImage = vi.fn(async () => ({ directPath: '/v/1' }))
+  const local = `https://localhost:${portOf(secure)}/picture.png`
+  const pictures = [`file://${import.meta.filename}`, import.meta.filename, 'http://127.0.0.2/', 'http://[::1]/']
+  pages = { '/redirect': { location: 'https://127.0.0.2/picture.png' } }
+  for (const [number, image] of [...pictures, 'redirect'].entries()) {
+    pages[`/page${number}`] = `<title>Page</title><meta property="og:image" content="${image}">`
+    expect(await getUrlInfo(`${site}/page${number}`)).not.toHaveProperty('jpegThumbnail')
+    await getUrlInfo(`${site}/page${number}`, { uploadImage }).catch(() => {})
+  }
+  expect(uploadImage).not.toHaveBeenCalled()
+
+  internet.clear()
+  requests = []
+  for (const url of [`${site}/page`, `http://2130706433:${portOf(plain)}/page`, local, 'localhost']) {
+    await expect(getUrlInfo(url)).rejects.toThrow('not on the open internet')
+  }
+  expect(requests).toEqual([])
+})

@@ -1,0 +1,75 @@
+import { lookup } from 'node:dns'
+import { request as httpRequest, type IncomingMessage } from 'node:http'
+import { request as httpsRequest } from 'node:https'
+import { isIP, type LookupFunction } from 'node:net'
+import { readUpTo, redirectTarget } from '../media/http-download'
+import { isPublicAddress } from './public-address'
+
+export interface WebFile {
+  /** Where it was found in the end. */
+  url: URL
+  contentType: string
+  bytes: Buffer
+}
+
+export interface PublicRequest {
+  headers?: Record<string, string>
+  signal: AbortSignal
+}
+
+/**
+ * Fetches from an address that somebody else chose. It reaches the open internet only: names are checked when the
+ * connection is made, with the very IP address that it goes to. A longer file is cut at the limit.
+ */
+export async function fetchPublic(
+  url: URL,
+  {
+    limit,
+    mayFollow = () => true,
+    ...request
+  }: PublicRequest & { limit: number; mayFollow?: (from: URL, to: URL) => boolean },
+  redirects = 0,
+): Promise<WebFile | undefined> {
+  const response = await open(url, request)
+  const { statusCode = 0, headers: head } = response
+  if (statusCode >= 300 && statusCode < 400 && head.location) {
+    response.destroy()
+    const target = redirectTarget(head.location, url, redirects)
+    if (!mayFollow(url, target)) throw new Error(`Refused a redirect to ${target.host}`)
+    return fetchPublic(target, { ...request, limit, mayFollow }, redirects + 1)
+  }
+  if (statusCode !== 200) {
+    response.destroy()
+    return undefined
+  }
+  return { url, contentType: head['content-type'] ?? '', bytes: await readUpTo(response, limit) }
+}
+
+const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMessage> =>
+  new Promise((resolve, reject) => {
+    const address = url.hostname.replace(/^\[|\]$/g, '')
+    if (isIP(address) && !isPublicAddress(address)) throw notPublic(address)
+
+    // Both refuse an address of any other kind
+    const request = url.protocol === 'https:' ? httpsRequest : httpRequest
+    // A connection that was made for somebody else hasn't been checked, so none is shared
+    request(url, { headers: { ...PLAIN_REQUEST, ...headers }, signal, lookup: lookupPublic, agent: false })
+      .on('response', resolve)
+      .on('error', reject)
+      .end()
+  })
+
+/** Some hosts have nothing to say to a client without a name. */
+const PLAIN_REQUEST = { 'user-agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)', 'accept-encoding': 'identity' }
+
+const notPublic = (host: string) => new Error(`${host} is not on the open internet`)
+
+const lookupPublic: LookupFunction = (hostname, options, callback) => {
+  lookup(hostname, { ...options, all: true }, (error, addresses) => {
+    const [first] = addresses ?? []
+    if (error || !first) callback(error ?? notPublic(hostname), [])
+    else if (!addresses.every(({ address }) => isPublicAddress(address))) callback(notPublic(hostname), [])
+    else if (options.all) callback(null, addresses)
+    else callback(null, first.address, first.family)
+  })
+}

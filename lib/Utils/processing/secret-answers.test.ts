@@ -1,0 +1,59 @@
+import { createCipheriv, createHmac, randomBytes } from 'node:crypto'
+import { expect, it } from 'vitest'
+import { proto } from '../../../ZIZidur'
+import { processMessage } from './process-message'
+import { decryptEventResponse, decryptPollVote } from './secret-answers'
+import { getAggregateResponsesInEventMessage } from './tallies'
+import { scriptedContext } from './test-context'
+
+const id = '3EB0C431C26A1916E07E9A'
+const asker = '100@s.whatsapp.net'
+const guest = '200@s.whatsapp.net'
+const secret = randomBytes(32)
+
+/** As the guest's phone does it, step by step. */
+function seal(answer: Uint8Array, label: string) {
+  const hmac = (key: Uint8Array, data: Uint8Array) => createHmac('sha256', key).update(data).digest()
+  const info = Buffer.concat([id, asker, guest, label].map(part => Buffer.from(part)))
+  const key = hmac(hmac(Buffer.alloc(32), secret), Buffer.concat([info, Buffer.of(1)]))
+  const encIv = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key, encIv)
+  cipher.setAAD(Buffer.concat([Buffer.from(id), Buffer.of(0), Buffer.from(guest)]))
+  return { encPayload: Buffer.concat([cipher.update(answer), cipher.final(), cipher.getAuthTag()]), encIv }
+}
+
+it('opens answers to polls and events, if they are for this question and from this guest', () => {
+  const vote = { selectedOptions: [randomBytes(32)] }
+  const sealedVote = seal(proto.Message.PollVoteMessage.encode(vote).finish(), 'Poll Vote')
+  const poll = { pollCreatorJid: asker, pollMsgId: id, pollEncKey: secret, voterJid: guest }
+  expect(decryptPollVote(sealedVote, poll)).toEqual(vote)
+  expect(() => decryptPollVote(sealedVote, { ...poll, voterJid: '200:1@s.whatsapp.net' })).toThrow()
+
+  const response = { response: proto.Message.EventResponseMessage.EventResponseType.GOING, extraGuestCount: 2 }
+  const sealedResponse = seal(proto.Message.EventResponseMessage.encode(response).finish(), 'Event Response')
+  const event = { eventCreatorJid: asker, eventMsgId: id, eventEncKey: secret, responderJid: guest }
+  expect(decryptEventResponse(sealedResponse, event)).toEqual(response)
+  expect(() => decryptEventResponse({ ...sealedResponse, encIv: null }, event)).toThrow()
+})
+
+it("tells the app a guest's answer to an event", async () => {
+  const eventKey = { remoteJid: '1@g.us', participant: '1000@lid', id }
+  const key = { remoteJid: '1@g.us', participant: '2000@lid', participantAlt: guest, id: 'answer' }
+  const response = { response: proto.Message.EventResponseMessage.EventResponseType.GOING }
+  const sealed = seal(proto.Message.EventResponseMessage.encode(response).finish(), 'Event Response')
+  const message = { encEventResponseMessage: { eventCreationMessageKey: eventKey, ...sealed } }
+
+  const answerTo = async (event?: proto.Message) => {
+    const { context, heard } = scriptedContext({ getMessage: async () => event })
+    await processMessage({ key, message }, context)
+    return heard.flatMap(events => events['messages.update'] ?? [])
+  }
+  const [update] = await answerTo({ eventMessage: {}, messageContextInfo: { messageSecret: secret } })
+  expect(update).toMatchObject({
+    key: eventKey,
+    update: { eventResponses: [{ eventResponseMessageKey: key, response }] },
+  })
+  expect(getAggregateResponsesInEventMessage(update!.update)[0]).toEqual({ response: 'GOING', responders: [guest] })
+  expect(await answerTo()).toEqual([])
+  expect(await answerTo({ messageContextInfo: { messageSecret: randomBytes(32) } })).toEqual([])
+})

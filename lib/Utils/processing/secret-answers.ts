@@ -1,0 +1,68 @@
+import { proto } from '../../../ZIZidur'
+import { aesDecryptGCM, hkdf } from '../common/crypto'
+
+/** An answer to a poll or an event. Only who has the message that asked can open it. */
+export interface EncryptedAnswer {
+  encPayload?: Uint8Array | null
+  encIv?: Uint8Array | null
+}
+
+export interface PollContext {
+  pollCreatorJid: string
+  pollMsgId: string
+  /** The message secret of the poll. */
+  pollEncKey: Uint8Array
+  voterJid: string
+}
+
+export interface EventContext {
+  eventCreatorJid: string
+  eventMsgId: string
+  /** The message secret of the event. */
+  eventEncKey: Uint8Array
+  responderJid: string
+}
+
+export const decryptPollVote = (
+  vote: EncryptedAnswer,
+  { pollCreatorJid, pollMsgId, pollEncKey, voterJid }: PollContext,
+): proto.Message.PollVoteMessage =>
+  proto.Message.PollVoteMessage.decode(
+    openAnswer(vote, {
+      label: 'Poll Vote',
+      asker: pollCreatorJid,
+      id: pollMsgId,
+      secret: pollEncKey,
+      author: voterJid,
+    }),
+  )
+
+export const decryptEventResponse = (
+  response: EncryptedAnswer,
+  { eventCreatorJid, eventMsgId, eventEncKey, responderJid }: EventContext,
+): proto.Message.EventResponseMessage =>
+  proto.Message.EventResponseMessage.decode(
+    openAnswer(response, {
+      label: 'Event Response',
+      asker: eventCreatorJid,
+      id: eventMsgId,
+      secret: eventEncKey,
+      author: responderJid,
+    }),
+  )
+
+interface Question {
+  label: string
+  asker: string
+  id: string
+  secret: Uint8Array
+  /** Who answers. */
+  author: string
+}
+
+/** Both addresses must be written exactly as the author of the answer wrote them. */
+function openAnswer({ encPayload, encIv }: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
+  const key = hkdf(secret, 32, { info: id + asker + author + label })
+  const bytes = encPayload ?? new Uint8Array()
+  return aesDecryptGCM(bytes, key, encIv ?? new Uint8Array(), Buffer.from(`${id}\0${author}`))
+}

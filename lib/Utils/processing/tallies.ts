@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto'
+import { proto } from '../../../ZIZidur'
+import type { WAMessage } from '../../Types/message'
+import { getKeyAuthor } from '../common/generics'
+
+export interface PollTally {
+  name: string
+  voters: string[]
+}
+
+/**
+ * Who chose what, in the poll's order. A vote names its options by their digests; one that belongs to no option has an
+ * entry of its own at the end. Nobody counts twice for one option.
+ */
+export function getAggregateVotesInPollMessage(
+  { message, pollUpdates }: Pick<WAMessage, 'message' | 'pollUpdates'>,
+  meId?: string,
+): PollTally[] {
+  const poll = message?.pollCreationMessage ?? message?.pollCreationMessageV2 ?? message?.pollCreationMessageV3
+  const entries = new Map<string, { name: string; voters: Set<string> }>()
+  const entryOf = (digest: string, name: string) => {
+    const entry = entries.get(digest) ?? { name, voters: new Set() }
+    entries.set(digest, entry)
+    return entry
+  }
+  for (const { optionName } of poll?.options ?? []) {
+    const name = optionName ?? ''
+    entryOf(createHash('sha256').update(name).digest('hex'), name)
+  }
+  for (const { vote, pollUpdateMessageKey } of pollUpdates ?? []) {
+    for (const digest of vote?.selectedOptions ?? []) {
+      entryOf(Buffer.from(digest).toString('hex'), 'Unknown').voters.add(getKeyAuthor(pollUpdateMessageKey, meId))
+    }
+  }
+  return [...entries.values()].map(({ name, voters }) => ({ name, voters: [...voters] }))
+}
+
+const ANSWERS = ['GOING', 'NOT_GOING', 'MAYBE'] as const
+
+export interface EventTally {
+  response: (typeof ANSWERS)[number]
+  responders: string[]
+}
+
+/** An answer as it arrives holds the answer itself under a name of its own; the stored record has another one for it. */
+export type EventAnswer = proto.EventResponse & { response?: proto.Message.EventResponseMessage | null }
+
+export function getAggregateResponsesInEventMessage(
+  { eventResponses }: { eventResponses?: EventAnswer[] | null },
+  meId?: string,
+): EventTally[] {
+  const { EventResponseType } = proto.Message.EventResponseMessage
+  return ANSWERS.map(response => {
+    const given = (eventResponses ?? []).filter(
+      answer => (answer.response ?? answer.eventResponseMessage)?.response === EventResponseType[response],
+    )
+    return { response, responders: given.map(answer => getKeyAuthor(answer.eventResponseMessageKey, meId)) }
+  })
+}

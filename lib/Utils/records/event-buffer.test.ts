@@ -1,0 +1,285 @@
+import { pino } from 'pino'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ZodadezEventMap } from '../../Types/events'
+import type { WAMessage } from '../../Types/message'
+import { type EventBuffer, makeEventBuffer } from './event-buffer'
+
+type EventMap = Partial<ZodadezEventMap>
+type Emission = { [E in keyof ZodadezEventMap]: [event: E, payload: ZodadezEventMap[E]] }[keyof ZodadezEventMap]
+
+let ev: EventBuffer
+let delivered: EventMap[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  ev = makeEventBuffer(pino({ level: 'silent' }))
+  delivered = []
+  ev.process(events => {
+    delivered.push(events)
+  })
+})
+afterEach(() => vi.useRealTimers())
+
+const emit = ([event, payload]: Emission) => ev.emit(event, payload)
+
+const message = (id: string, more: Partial<WAMessage> = {}): WAMessage => ({
+  key: { remoteJid: 'chat', id, fromMe: false },
+  message: { conversation: id },
+  ...more,
+})
+const history = (more: Partial<ZodadezEventMap['messaging-history.set']>): Emission => [
+  'messaging-history.set',
+  { chats: [], contacts: [], messages: [], ...more },
+]
+const chatAsUnread = (unreadCount: number | null) => ({ id: 'c', unreadCount })
+const inGroup = (participant: string) => ({ remoteJid: 'g@g.us', id: '1', fromMe: false, participant })
+const editBy = (participant: string): Emission => [
+  'messages.update',
+  [{ key: inGroup(participant), update: { message: { editedMessage: { message: { conversation: 'new' } } } } }],
+]
+
+describe('what is held becomes one event of each kind', () => {
+  test.each<[string, Emission[], EventMap]>([
+    [
+      'unread counts add up',
+      [
+        ['chats.upsert', [chatAsUnread(2)]],
+        ['chats.update', [chatAsUnread(1)]],
+      ],
+      { 'chats.upsert': [chatAsUnread(3)] },
+    ],
+    [
+      'a mark by hand replaces the count, and null takes the mark back',
+      [
+        ['chats.upsert', [chatAsUnread(5), { id: 'd', unreadCount: -1 }]],
+        ['chats.update', [chatAsUnread(-1), { id: 'd', unreadCount: null }]],
+      ],
+      { 'chats.upsert': [chatAsUnread(-1), { id: 'd', unreadCount: undefined }] },
+    ],
+    [
+      'a chat takes in the update that came before it',
+      [
+        ['chats.update', [{ id: 'c', name: 'M', unreadCount: 2, archived: true }]],
+        ['chats.upsert', [{ id: 'c', name: 'N', unreadCount: 1 }]],
+      ],
+      { 'chats.upsert': [{ id: 'c', name: 'N', unreadCount: 3, archived: true }] },
+    ],
+    [
+      'a deleted chat is only deleted, and a later update brings it back',
+      [
+        ['chats.upsert', [{ id: 'c' }, { id: 'd' }]],
+        ['chats.delete', ['c', 'd']],
+        ['chats.update', [{ id: 'd', archived: true }]],
+      ],
+      { 'chats.update': [{ id: 'd', archived: true }], 'chats.delete': ['c'] },
+    ],
+    [
+      'a message read before it was heard of does not count as unread',
+      [
+        ['messages.upsert', { messages: [message('1'), message('2', { messageStubType: 1 })], type: 'notify' }],
+        ['chats.update', [{ id: 'chat', unreadCount: 1 }]],
+        ['messages.update', ['1', '2'].map(id => ({ key: message(id).key, update: { status: 4 } }))],
+      ],
+      {
+        'chats.update': [{ id: 'chat' }],
+        'messages.upsert': {
+          messages: [message('1', { status: 4 }), message('2', { messageStubType: 1, status: 4 })],
+          type: 'notify',
+        },
+      },
+    ],
+    [
+      'a message takes in its earlier update, and a second copy keeps the first time',
+      [
+        ['messages.update', [{ key: message('1').key, update: { status: 3 } }]],
+        ['messages.upsert', { messages: [message('1', { messageTimestamp: 5 })], type: 'append' }],
+        ['messages.upsert', { messages: [message('1', { messageTimestamp: 9, pushName: 'P' })], type: 'append' }],
+      ],
+      { 'messages.upsert': { messages: [message('1', { messageTimestamp: 5, pushName: 'P' })], type: 'append' } },
+    ],
+    [
+      'an edit reaches the message of its own author only, before and after it',
+      [
+        editBy('mallory'),
+        editBy('alice'),
+        ['messages.upsert', { messages: [message('1', { key: inGroup('alice') })], type: 'notify' }],
+        editBy('mallory'),
+      ],
+      {
+        'messages.upsert': {
+          messages: [{ key: inGroup('alice'), message: { editedMessage: { message: { conversation: 'new' } } } }],
+          type: 'notify',
+        },
+        'messages.update': editBy('mallory')[1] as ZodadezEventMap['messages.update'],
+      },
+    ],
+    [
+      'one reaction an author, on the message or by itself',
+      [
+        ['messages.upsert', { messages: [message('1')], type: 'notify' }],
+        ...['1', '1', '2'].map(
+          (id, index): Emission => [
+            'messages.reaction',
+            [{ key: message(id).key, reaction: { key: { remoteJid: 'guest' }, text: `${index}` } }],
+          ],
+        ),
+      ],
+      {
+        'messages.upsert': {
+          messages: [message('1', { reactions: [{ key: { remoteJid: 'guest' }, text: '1' }] })],
+          type: 'notify',
+        },
+        'messages.reaction': [{ key: message('2').key, reaction: { key: { remoteJid: 'guest' }, text: '2' } }],
+      },
+    ],
+    [
+      'receipts of one user grow together',
+      [
+        ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', receiptTimestamp: 1 } }]],
+        ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', readTimestamp: 2 } }]],
+      ],
+      {
+        'message-receipt.update': [
+          { key: message('1').key, receipt: { userJid: 'a', receiptTimestamp: 1, readTimestamp: 2 } },
+        ],
+      },
+    ],
+    [
+      'contacts and groups gather their fields',
+      [
+        ['contacts.update', [{ id: 'x', notify: 'P', name: 'old' }]],
+        ['contacts.upsert', [{ id: 'x', name: 'N' }]],
+        ['groups.update', [{ id: 'g', subject: 'S' }]],
+        ['groups.update', [{ id: 'g', announce: true }]],
+      ],
+      {
+        'contacts.upsert': [{ id: 'x', name: 'N', notify: 'P' }],
+        'groups.update': [{ id: 'g', subject: 'S', announce: true }],
+      },
+    ],
+  ])('%s', (_name, emissions, expected) => {
+    ev.buffer()
+    emissions.forEach(emit)
+    expect(ev.flush()).toBe(true)
+    expect(delivered).toEqual([expected])
+    expect(Object.keys(delivered[0] ?? {})).toEqual(Object.keys(expected))
+  })
+
+  test('history comes once, however often the phone repeats it; a contact comes again with a name', () => {
+    const chunk = () => history({ chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
+    const former = (...users: string[]) => [{ groupJid: 'g', pastParticipants: users.map(userJid => ({ userJid })) }]
+    for (const emission of [
+      chunk(),
+      history({ pastParticipants: former('a', 'b'), isLatest: true, progress: 10 }),
+      history({ pastParticipants: former('b', 'c'), progress: 20 }),
+    ]) {
+      ev.buffer()
+      emit(emission)
+    }
+    ev.flush()
+    ev.buffer()
+    emit(chunk())
+    emit(history({ contacts: [{ id: 'x', notify: 'X' }] }))
+    ev.flush()
+
+    expect(delivered.map(events => events['messaging-history.set'])).toMatchObject([
+      {
+        chats: [{ id: 'c' }],
+        contacts: [{ id: 'x' }],
+        messages: [{ key: { id: '1' } }],
+        pastParticipants: former('a', 'b', 'c'),
+        isLatest: true,
+        progress: 20,
+      },
+      { chats: [], contacts: [{ id: 'x', notify: 'X' }], messages: [] },
+    ])
+  })
+
+  test('an update whose condition can not be decided yet waits for its chat, across flushes', () => {
+    ev.buffer()
+    for (const id of ['yes', 'no']) {
+      const conditional = (held: { chatUpserts: Map<string, unknown> }) =>
+        held.chatUpserts.has(id) ? id === 'yes' : undefined
+      ev.emit('chats.update', [{ id, archived: true, conditional }])
+    }
+    ev.flush()
+    ev.buffer()
+    ev.emit('chats.upsert', [{ id: 'yes' }, { id: 'no' }])
+    ev.flush()
+    expect(delivered).toEqual([{ 'chats.upsert': [{ id: 'yes', archived: true }, { id: 'no' }] }])
+  })
+})
+
+describe('buffering', () => {
+  const update = (id: string): ZodadezEventMap['chats.update'] => [{ id }]
+
+  test('holds back only what can be merged, and upserts of one type at a time', () => {
+    ev.buffer()
+    ev.buffer()
+    ev.emit('chats.update', update('held'))
+    ev.emit('connection.update', { connection: 'open' })
+    ev.emit('messages.upsert', { messages: [message('1')], type: 'notify' })
+    ev.emit('messages.upsert', { messages: [message('2')], type: 'append' })
+    expect(delivered.map(events => Object.keys(events))).toEqual([['connection.update'], ['messages.upsert']])
+    expect([ev.flush(), ev.flush()]).toEqual([true, false])
+    expect(delivered[2]).toEqual({
+      'chats.update': update('held'),
+      'messages.upsert': { messages: [message('2')], type: 'append' },
+    })
+  })
+
+  test('ends 100 ms after the last buffered call, but not under a plain holder; and by itself after 30 s', async () => {
+    const call = ev.createBufferedFunction(async (id: string, ms: number) => {
+      ev.emit('chats.update', update(id))
+      await new Promise(resolve => setTimeout(resolve, ms))
+      if (id === 'b') throw new Error('no')
+    })
+    const calls = Promise.allSettled([call('a', 10), call('b', 50)])
+    await vi.advanceTimersByTimeAsync(149)
+    expect(delivered).toEqual([])
+    await vi.advanceTimersByTimeAsync(1)
+    expect(delivered).toEqual([{ 'chats.update': [{ id: 'a' }, { id: 'b' }] }])
+    expect(await calls).toMatchObject([{ status: 'fulfilled' }, { status: 'rejected', reason: new Error('no') }])
+
+    ev.buffer()
+    void call('c', 0)
+    await vi.advanceTimersByTimeAsync(29_999)
+    ev.buffer()
+    expect(delivered).toHaveLength(1)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(delivered).toHaveLength(2)
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('a listener that throws or emits costs nobody an event, and the first failure reaches the caller', () => {
+    const heard: string[] = []
+    ev.on('chats.update', () => {
+      ev.buffer()
+      ev.emit('chats.delete', ['x'])
+      throw new Error('first')
+    })
+    ev.on('chats.update', () => heard.push('second listener'))
+    ev.on('groups.update', () => {
+      heard.push('next event')
+      throw new Error('second')
+    })
+    ev.buffer()
+    ev.emit('groups.update', [{ id: 'g' }])
+    ev.emit('chats.update', update('c'))
+    expect(() => ev.flush()).toThrow('first')
+    expect(heard).toEqual(['second listener', 'next event'])
+    ev.flush()
+    expect(delivered.map(events => Object.keys(events))).toEqual([['chats.update', 'groups.update'], ['chats.delete']])
+  })
+
+  test('nothing is heard of a destroyed emitter, and nobody waits on it', () => {
+    const listener = vi.fn()
+    ev.on('connection.update', listener)
+    ev.buffer()
+    ev.emit('chats.update', update('c'))
+    ev.destroy()
+    expect(ev.emit('connection.update', { connection: 'open' })).toBe(false)
+    expect(() => ev.on('connection.update', listener)).toThrow('Connection Closed')
+    ev.buffer()
+    expect([ev.flush(), listener.mock.calls, delivered, vi.getTimerCount()]).toEqual([false, [], [], 0])
+  })
+})

@@ -1,0 +1,208 @@
+import { DisconnectReason } from '../../Types/connection'
+import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import type { Logger } from '../../Types/logger'
+import { StatusError } from '../../Types/status-error'
+import {
+  append,
+  BUFFERABLE_EVENT,
+  type BufferableEvent,
+  consolidateEvents,
+  makeBufferData,
+} from './event-consolidation'
+
+/** The longest that events are held back when nobody flushes. */
+const BUFFER_TIMEOUT_MS = 30_000
+/** How long after the last buffered function the events go out. */
+const DEBOUNCE_MS = 100
+const MAX_HISTORY_CACHE_SIZE = 10_000
+const LISTENER_FAILED = 'a listener of an event failed'
+
+type EventMap = Partial<ZodadezEventMap>
+type Listener = (payload: never) => void
+type Handler = (events: EventMap) => void | Promise<void>
+
+/** The socket's emitter. While it buffers, a burst of related events becomes one of each kind. */
+export interface EventBuffer extends Omit<EventEmitter, 'removeAllListeners'> {
+  /** Without a name, nothing that listens now or later by name is called again. */
+  removeAllListeners(event?: ZodadezEvent): void
+  /** Hears every delivery as a whole. Gives what takes the handler off again. */
+  process(handler: Handler): () => void
+  isBuffering(): boolean
+  buffer(): void
+  /** Ends all buffering, whoever began it. */
+  flush(): boolean
+  createBufferedFunction<A extends unknown[], T>(work: (...args: A) => Promise<T>): (...args: A) => Promise<T>
+  destroy(): void
+}
+
+export function makeEventBuffer(logger: Logger): EventBuffer {
+  const listeners = new Map<string, Listener[]>()
+  const historyCache = new Set<string>()
+  let handlers: Handler[] = []
+  let heardByName = true
+  let destroyed = false
+
+  let data = makeBufferData()
+  let buffering = false
+  let bufferCount = 0
+  let safetyTimer: NodeJS.Timeout | undefined
+  let debounceTimer: NodeJS.Timeout | undefined
+
+  /** Calls everyone who listens. One who throws keeps nothing from the others; the first failure comes at the end. */
+  function deliver(events: EventMap): void {
+    const failures: unknown[] = []
+    for (const [event, payload] of Object.entries(events)) {
+      for (const listener of [...(listeners.get(event) ?? [])]) {
+        try {
+          listener(payload as never)
+        } catch (error) {
+          failures.push(error)
+        }
+      }
+    }
+    for (const handler of handlers) runHandler(handler, events)
+    const [first, ...others] = failures
+    for (const err of others) logger.error({ err }, LISTENER_FAILED)
+    if (failures.length) throw first
+  }
+
+  async function runHandler(handler: Handler, events: EventMap): Promise<void> {
+    try {
+      await handler(events)
+    } catch (err) {
+      logger.error({ err }, 'a handler of all events failed')
+    }
+  }
+
+  function buffer(): void {
+    if (destroyed) return
+    if (!buffering) {
+      logger.debug('Event buffer activated')
+      buffering = true
+      bufferCount = 0
+      safetyTimer = setTimeout(() => {
+        logger.warn('Buffer timeout reached, auto-flushing')
+        flushUnasked()
+      }, BUFFER_TIMEOUT_MS)
+    }
+    bufferCount++
+  }
+
+  function stopBuffering(): void {
+    buffering = false
+    bufferCount = 0
+    clearTimeout(safetyTimer)
+    clearTimeout(debounceTimer)
+    debounceTimer = undefined
+  }
+
+  function flush(): boolean {
+    if (!buffering) return false
+    logger.debug({ bufferCount }, 'Flushing event buffer')
+    stopBuffering()
+    if (historyCache.size > MAX_HISTORY_CACHE_SIZE) {
+      logger.debug({ cacheSize: historyCache.size }, 'Clearing history cache')
+      historyCache.clear()
+    }
+
+    // The fresh record stands before anyone hears of the old one: listeners may emit
+    const held = data
+    data = makeBufferData()
+    for (const [id, update] of held.chatUpdates) {
+      if (!update.conditional) continue
+      data.chatUpdates.set(id, update)
+      held.chatUpdates.delete(id)
+    }
+    logger.trace({ conditionalChatUpdatesLeft: data.chatUpdates.size }, 'released buffered events')
+    const events = consolidateEvents(held)
+    if (Object.keys(events).length) deliver(events)
+    return true
+  }
+
+  function flushUnasked(): void {
+    try {
+      flush()
+    } catch (err) {
+      logger.error({ err }, LISTENER_FAILED)
+    }
+  }
+
+  /** Upserts of one type are held at a time: those of another type go out first. */
+  function takeOtherUpserts(type: string): EventMap | undefined {
+    const upserts = [...data.messageUpserts.values()]
+    if (!upserts[0] || upserts[0].type === type) return undefined
+    const bufferedType = upserts[0].type
+    logger.debug({ bufferedType, newType: type }, 'messages.upsert type mismatch, emitting buffered messages')
+    data.messageUpserts.clear()
+    return { 'messages.upsert': { messages: upserts.map(({ message }) => message), type: bufferedType } }
+  }
+
+  function removeAllListeners(event?: ZodadezEvent): void {
+    if (event) {
+      listeners.delete(event)
+      return
+    }
+    listeners.clear()
+    handlers = []
+    heardByName = false
+  }
+
+  return {
+    emit(event, payload) {
+      if (!buffering || !isBufferable(event)) {
+        deliver({ [event]: payload })
+        return heardByName || handlers.length > 0
+      }
+      const { type } = payload as ZodadezEventMap['messages.upsert']
+      const others = event === 'messages.upsert' && takeOtherUpserts(type)
+      try {
+        append(data, historyCache, event as BufferableEvent, payload as never, logger)
+      } finally {
+        if (others) deliver(others)
+      }
+      return true
+    },
+
+    on(event, listener) {
+      // Whoever waits for an event that can't come any more should know at once
+      if (destroyed) throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
+      if (heardByName) listeners.set(event, [...(listeners.get(event) ?? []), listener])
+    },
+    off(event, listener) {
+      listeners.set(event, listeners.get(event)?.filter(other => other !== listener) ?? [])
+    },
+    removeAllListeners,
+    process(handler) {
+      handlers = [...handlers, handler]
+      return () => {
+        handlers = handlers.filter(other => other !== handler)
+      }
+    },
+
+    isBuffering: () => buffering,
+    buffer,
+    flush,
+    createBufferedFunction:
+      work =>
+      async (...args) => {
+        buffer()
+        try {
+          return await work(...args)
+        } finally {
+          bufferCount = Math.max(0, bufferCount - 1)
+          if (buffering && !bufferCount) debounceTimer ??= setTimeout(flushUnasked, DEBOUNCE_MS)
+        }
+      },
+
+    destroy() {
+      stopBuffering()
+      historyCache.clear()
+      data = makeBufferData()
+      removeAllListeners()
+      destroyed = true
+      logger.debug('Event buffer destroyed')
+    },
+  }
+}
+
+const isBufferable = (event: ZodadezEvent) => (BUFFERABLE_EVENT as readonly ZodadezEvent[]).includes(event)

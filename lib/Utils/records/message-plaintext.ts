@@ -1,0 +1,24 @@
+import { randomBytes } from 'node:crypto'
+import { proto } from '../../../ZIZidur'
+import type { MessageContent } from '../../Types/message'
+
+/** What is encrypted for a device: the message, padded so that its length says little. */
+export const encodeWAMessage = (message: MessageContent): Uint8Array =>
+  writeRandomPadMax16(encodeNewsletterMessage(message))
+
+/** What a newsletter carries: the message alone. */
+export const encodeNewsletterMessage = (message: MessageContent): Uint8Array => proto.Message.encode(message).finish()
+
+/** Appends 1 to 16 bytes, each of which says how many there are. */
+export function writeRandomPadMax16(bytes: Uint8Array): Uint8Array {
+  const length = (randomBytes(1)[0]! & 0x0f) + 1
+  return Buffer.concat([bytes, Buffer.alloc(length, length)])
+}
+
+/** Senders fill the pad as they like; only its last byte counts. */
+export function unpadRandomMax16(padded: Uint8Array): Uint8Array {
+  const length = padded.at(-1)
+  if (length === undefined) throw new Error('unpadPkcs7 given empty bytes')
+  if (length > padded.length) throw new Error(`unpad given ${padded.length} bytes, but pad is ${length}`)
+  return new Uint8Array(padded.subarray(0, padded.length - length))
+}

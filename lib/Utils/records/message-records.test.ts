@@ -1,0 +1,61 @@
+import { expect, it } from 'vitest'
+import type { proto } from '../../../ZIZidur'
+import {
+  aggregateMessageKeysNotFromMe,
+  extractMessageContent,
+  getContentType,
+  normalizeMessageContent,
+  updateMessageWithPollUpdate,
+} from './message-records'
+
+it('opens five wrappers and no more', () => {
+  const wrap = (message: proto.Message, levels: number): proto.Message =>
+    levels ? { viewOnceMessage: { message: wrap(message, levels - 1) } } : message
+  const image = { imageMessage: {} }
+  expect(normalizeMessageContent(wrap(image, 5))).toBe(image)
+  expect(normalizeMessageContent(wrap(image, 6))).toEqual(wrap(image, 1))
+})
+
+it('names what a message says', () => {
+  expect(getContentType({ messageContextInfo: {}, senderKeyDistributionMessage: {}, imageMessage: {} })).toBe(
+    'imageMessage',
+  )
+  expect(getContentType({ messageContextInfo: {}, call: {} })).toBeUndefined()
+})
+
+it('finds what stands over buttons', () => {
+  const imageMessage = { caption: 'hi' }
+  const contents: [proto.Message, proto.Message][] = [
+    [{ buttonsMessage: { imageMessage, contentText: 'x' } }, { imageMessage }],
+    [{ buttonsMessage: { contentText: 'x' } }, { conversation: 'x' }],
+    [{ templateMessage: { hydratedTemplate: { hydratedContentText: 'x' } } }, { conversation: 'x' }],
+    [{ templateMessage: { fourRowTemplate: {} } }, { conversation: '' }],
+    [{ ephemeralMessage: { message: { imageMessage } } }, { imageMessage }],
+  ]
+  for (const [content, expected] of contents) expect(extractMessageContent(content)).toEqual(expected)
+})
+
+it('keeps the last vote of each voter, and none that is withdrawn', () => {
+  const vote = (remoteJid: string, ...options: number[]) => ({
+    pollUpdateMessageKey: { remoteJid },
+    vote: { selectedOptions: options.map(option => Uint8Array.of(option)) },
+  })
+  const record = { pollUpdates: [] }
+  for (const update of [vote('ann', 1), vote('bob', 1), vote('ann', 2), vote('bob')]) {
+    updateMessageWithPollUpdate(record, update)
+  }
+  expect(record.pollUpdates).toEqual([vote('ann', 2)])
+})
+
+it('groups the messages of others by chat and sender', () => {
+  const keys = [
+    { remoteJid: 'a', fromMe: true, id: '0' },
+    { remoteJid: 'a', id: '1' },
+    { remoteJid: 'g', participant: 'p', id: '2' },
+    { remoteJid: 'a', id: '3' },
+  ]
+  expect(aggregateMessageKeysNotFromMe(keys)).toEqual([
+    { jid: 'a', participant: undefined, messageIds: ['1', '3'] },
+    { jid: 'g', participant: 'p', messageIds: ['2'] },
+  ])
+})

@@ -1,0 +1,132 @@
+import type { proto } from '../../../ZIZidur'
+import type { WAMessage, WAMessageKey } from '../../Types/message'
+import { getKeyAuthor } from '../common/generics'
+
+/** What the event buffer and the message layers both ask of a message. Imports no layer, so that all of them can. */
+
+/** Wrappers around the real content, in the order in which they are looked for. */
+const WRAPPERS = [
+  'ephemeralMessage',
+  'viewOnceMessage',
+  'documentWithCaptionMessage',
+  'viewOnceMessageV2',
+  'viewOnceMessageV2Extension',
+  'editedMessage',
+  'associatedChildMessage',
+  'groupStatusMessage',
+  'groupStatusMessageV2',
+] as const satisfies (keyof proto.Message)[]
+const MOST_WRAPPERS = 5
+
+type Content = proto.Message | null | undefined
+
+/** The content without its wrappers. A sender could nest them without end, so it opens a few and no more. */
+export function normalizeMessageContent(content: Content): proto.Message | undefined {
+  let inner = content
+  for (let depth = 0; inner && depth < MOST_WRAPPERS; depth++) {
+    const wrapper = WRAPPERS.find(name => inner?.[name])
+    if (!wrapper) break
+    inner = inner[wrapper]?.message
+  }
+  return inner ?? undefined
+}
+
+/** The member that holds what the user sees; a bare sender key or context is no content. */
+export function getContentType(content: Content): keyof proto.Message | undefined {
+  return (Object.keys(content ?? {}) as (keyof proto.Message)[]).find(
+    name =>
+      (name === 'conversation' || name.includes('Message')) &&
+      name !== 'senderKeyDistributionMessage' &&
+      content?.[name] != null,
+  )
+}
+
+/** The content with whatever stands around it taken away: wrappers, and buttons that a business put under it. */
+export function extractMessageContent(content: Content): proto.Message | undefined {
+  const inner = normalizeMessageContent(content)
+  const { buttonsMessage, templateMessage } = inner ?? {}
+  const hydrated = templateMessage?.hydratedFourRowTemplate ?? templateMessage?.hydratedTemplate
+  if (buttonsMessage) return withoutButtons(buttonsMessage, buttonsMessage.contentText)
+  if (hydrated) return withoutButtons(hydrated, hydrated.hydratedContentText)
+  if (templateMessage?.fourRowTemplate) return withoutButtons(templateMessage.fourRowTemplate, '')
+  return inner
+}
+
+const HEADERS = ['imageMessage', 'documentMessage', 'videoMessage', 'locationMessage'] as const
+
+function withoutButtons(
+  record: Pick<proto.Message, (typeof HEADERS)[number]>,
+  text: string | null | undefined,
+): proto.Message {
+  const header = HEADERS.find(kind => record[kind])
+  return header ? { [header]: record[header] } : { conversation: text }
+}
+
+/** Does the message count as something said in the chat? */
+export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean {
+  const content = normalizeMessageContent(message)
+  const isControl = content?.protocolMessage || content?.reactionMessage || content?.pollUpdateMessage
+  return getContentType(content) !== undefined && !isControl
+}
+
+export const shouldIncrementChatUnread = ({ key, messageStubType }: Pick<WAMessage, 'key' | 'messageStubType'>) =>
+  !key.fromMe && !messageStubType
+
+/** The entries that others than the author of this key have made. */
+function byOthers<T>(
+  entries: T[] | null | undefined,
+  key: WAMessageKey | null | undefined,
+  keyOf: (entry: T) => WAMessageKey | null | undefined,
+): T[] {
+  const author = getKeyAuthor(key)
+  return (entries ?? []).filter(entry => getKeyAuthor(keyOf(entry)) !== author)
+}
+
+/** Keeps one reaction an author, the newest last. A withdrawn one stays as an entry with empty text. */
+export function updateMessageWithReaction(record: Pick<WAMessage, 'reactions'>, reaction: proto.Reaction): void {
+  const others = byOthers(record.reactions, reaction.key, ({ key }) => key)
+  record.reactions = [...others, Object.assign(reaction, { text: reaction.text || '' })]
+}
+
+/** Keeps one vote an author, the newest last. A vote for nothing withdraws the earlier one. */
+export function updateMessageWithPollUpdate(record: Pick<WAMessage, 'pollUpdates'>, update: proto.PollUpdate): void {
+  const others = byOthers(record.pollUpdates, update.pollUpdateMessageKey, entry => entry.pollUpdateMessageKey)
+  record.pollUpdates = update.vote?.selectedOptions?.length ? [...others, update] : others
+}
+
+/** Keeps one answer an author, the newest last. */
+export function updateMessageWithEventResponse(
+  record: Pick<WAMessage, 'eventResponses'>,
+  response: proto.EventResponse,
+): void {
+  const { eventResponseMessageKey } = response
+  const others = byOthers(record.eventResponses, eventResponseMessageKey, entry => entry.eventResponseMessageKey)
+  record.eventResponses = [...others, response]
+}
+
+/** Keeps one receipt a user, which gains what later ones add. */
+export function updateMessageWithReceipt(record: Pick<WAMessage, 'userReceipt'>, receipt: proto.UserReceipt): void {
+  record.userReceipt ??= []
+  const held = record.userReceipt.find(({ userJid }) => userJid === receipt.userJid)
+  if (held) Object.assign(held, receipt)
+  else record.userReceipt.push(receipt)
+}
+
+export interface MessageKeyGroup {
+  jid: string
+  participant: string | undefined
+  messageIds: string[]
+}
+
+/** Groups what others wrote by chat and sender, since one receipt can name many messages of one sender. */
+export function aggregateMessageKeysNotFromMe(keys: WAMessageKey[]): MessageKeyGroup[] {
+  const groups = new Map<string, MessageKeyGroup>()
+  for (const { fromMe, remoteJid, participant, id } of keys) {
+    if (fromMe || !remoteJid || !id) continue
+    const name = `${remoteJid}:${participant || ''}`
+    const group = groups.get(name) ?? { jid: remoteJid, participant: participant || undefined, messageIds: [] }
+    group.messageIds.push(id)
+    groups.set(name, group)
+  }
+  return [...groups.values()]
+}
