@@ -6,11 +6,11 @@ import type { proto } from '../../ZIZidur'
 import { Arrivals } from './arrivals'
 import { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
-import type { Chat, Device, Owner } from './devices'
-import { type DeviceNetwork, type Failure, PlayedDevice, type Reading, type Received } from './played-device'
+import type { Chat, Device, Owner, Received } from './devices'
+import { type DeviceNetwork, type Failure, PlayedDevice, type Reading } from './played-device'
 import { readPairingCode } from './qr-code'
 import { type RetryOptions, retryReceipt } from './retry-receipts'
-import { agreeByCode, type CodeOffer } from './typed-code'
+import { agreeByCode, type CodeExchange } from './typed-code'
 
 export interface AccountOptions {
   /** International form, digits only. */
@@ -26,6 +26,10 @@ export interface AccountOptions {
 export interface PairingOffer {
   /** Resolves once the device has answered with its own signature. */
   accept(account: Account, keyIndex: number, sealedIdentity: Uint8Array): Promise<ClientDevice>
+}
+/** A new device that shows a code and waits for its owner to type it on the phone. */
+export interface CodeOffer extends PairingOffer, CodeExchange {
+  ref: Buffer
 }
 /** By the ref in the code. */
 export type PairingOffers = Map<string, PairingOffer>

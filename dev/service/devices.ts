@@ -64,3 +64,13 @@ export function deviceAddress(user: string, number: number): string {
 /** How a device writes: under its user's LID where that is wanted and known. */
 export const addressOf = ({ owner, number }: Device, byLid: boolean): string =>
   deviceAddress((byLid && owner.lid) || owner.pn, number)
+
+/** A message as a device got it. */
+export interface Received {
+  device: number
+  id: string
+  /** The device that wrote it. */
+  from: string
+  /** Set when it came in a group. */
+  group?: string
+}

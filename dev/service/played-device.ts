@@ -22,20 +22,10 @@ import {
 import { proto } from '../../ZIZidur'
 import type { Arrivals } from './arrivals'
 import { checkDeviceIdentity, signDeviceIdentity } from './device-identity'
-import { addressOf, type Device, type ErrorReply, type KeyBundle, type Owner } from './devices'
+import { addressOf, type Device, type ErrorReply, type KeyBundle, type Owner, type Received } from './devices'
 import { keysIn } from './retry-receipts'
 import { createSenderKeys } from './sender-keys'
 import { createSignalStore, toPublicKey } from './signal-store'
-
-/** A message as a device got it. */
-export interface Received {
-  device: number
-  id: string
-  /** The device that wrote it. */
-  from: string
-  /** Set when it came in a group. */
-  group?: string
-}
 
 /** What a device made of a message. */
 export interface Reading extends Received {

@@ -1,7 +1,6 @@
 import { type BinaryNode, getBinaryNodeChild } from '../../lib/WABinary'
-import type { KeyBundle } from './devices'
+import type { KeyBundle, Received } from './devices'
 import { bundleNodes, readBytes, readNumber, readPreKey, readSignedPreKey } from './key-bundle'
-import type { Received } from './played-device'
 
 export interface RetryOptions {
   /** How often the device has asked for this message, this time included. */

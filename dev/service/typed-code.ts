@@ -2,15 +2,13 @@ import { createCipheriv, createDecipheriv, hkdfSync, pbkdf2, randomBytes } from 
 import { promisify } from 'node:util'
 import type { PrivateKey } from '@signalapp/libsignal-client'
 import type { BinaryNode } from '../../lib/WABinary'
-import type { PairingOffer } from './accounts'
 import type { Arrivals } from './arrivals'
 import { readBytes } from './key-bundle'
 import { agree, generateAgreementKeys, publicBytes } from './noise'
 import { toPublicKey } from './signal-store'
 
-/** A new device that shows a code and waits for its owner to type it on the phone. */
-export interface CodeOffer extends PairingOffer {
-  ref: Buffer
+/** How the phone reaches a new device that shows a code. */
+export interface CodeExchange {
   /** The device's one-time key. Only who knows the code can read it. */
   wrappedKey: Uint8Array
   /** Hands the phone's keys to the device. */
@@ -22,7 +20,7 @@ export interface CodeOffer extends PairingOffer {
 /** The phone's half of the pairing: agrees with the device on the secret that seals the device's identity. */
 export async function agreeByCode(
   code: string,
-  { wrappedKey, greet, answers }: CodeOffer,
+  { wrappedKey, greet, answers }: CodeExchange,
   phoneKey: PrivateKey,
 ): Promise<{ identityKey: Uint8Array; secret: Buffer }> {
   const ephemeral = generateAgreementKeys()

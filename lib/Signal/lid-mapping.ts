@@ -7,6 +7,8 @@ import type { Logger } from '../Types/logger'
 import type { LIDMappingStore } from '../Types/signal'
 import { makeMutex } from '../Utils/common/make-mutex'
 import {
+  isAnyLidUser,
+  isAnyPnUser,
   isHostedLidUser,
   isHostedPnUser,
   isLidUser,
@@ -76,7 +78,7 @@ export function makeLIDMappingStore(
   }
 
   async function findLIDs(pns: string[]): Promise<LIDMapping[]> {
-    const asked = pns.filter(pn => isPnUser(pn) || isHostedPnUser(pn))
+    const asked = pns.filter(isAnyPnUser)
     const users = asked.map(userOf)
     const found = await lidUsers.find(users)
     const unknown = new Set(users.filter(user => !found.has(user)))
@@ -105,7 +107,7 @@ export function makeLIDMappingStore(
   }
 
   async function findPNs(lids: string[]): Promise<LIDMapping[]> {
-    const asked = lids.filter(lid => isLidUser(lid) || isHostedLidUser(lid))
+    const asked = lids.filter(isAnyLidUser)
     const found = await pnUsers.find(asked.map(userOf))
     return asked.flatMap(lid => {
       const pnUser = found.get(userOf(lid))

@@ -1,5 +1,5 @@
 import type { Logger } from '../Types/logger'
-import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, jidDecode } from '../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser, jidDecode } from '../WABinary/jid-utils'
 import { deviceAddresses } from './address'
 import { bothRowsOf, moveSession, type SessionRows } from './session-rows'
 import { readRow } from './storage'
@@ -12,8 +12,8 @@ export async function migrateSession(
   toJid: string,
 ): Promise<{ migrated: number; skipped: number; total: number }> {
   const [from, to] = [jidDecode(fromJid), jidDecode(toJid)]
-  if (!from || !to || !(isLidUser(toJid) || isHostedLidUser(toJid))) return { migrated: 0, skipped: 0, total: 0 }
-  if (!isPnUser(fromJid) && !isHostedPnUser(fromJid)) return { migrated: 0, skipped: 0, total: 1 }
+  if (!from || !to || !isAnyLidUser(toJid)) return { migrated: 0, skipped: 0, total: 0 }
+  if (!isAnyPnUser(fromJid)) return { migrated: 0, skipped: 0, total: 1 }
   logger.debug({ fromJid }, 'bulk device migration - loading all user devices')
   const listed = await readRow(keys, 'device-list', from.user)
   if (!listed) return { migrated: 0, skipped: 0, total: 0 }

@@ -1,9 +1,13 @@
-import type { ZodadezEvent, ZodadezEventMap } from '../Types/events'
-import type { CoreSocket } from './core'
+import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../Types/events'
+
+interface Emitting {
+  ev: EventEmitter
+  onUnexpectedError(error: unknown, context: string): void
+}
 
 /** Tells the outer layers and the app. What their listeners throw is reported and stops nothing. */
 export function emit<E extends ZodadezEvent>(
-  { ev, onUnexpectedError }: Pick<CoreSocket, 'ev' | 'onUnexpectedError'>,
+  { ev, onUnexpectedError }: Emitting,
   event: E,
   payload: ZodadezEventMap[E],
 ): void {

@@ -1,5 +1,4 @@
 import type { proto } from '../../ZIZidur'
-import type { BufferedEvents } from './events'
 import type { LastMessage, WAMessage, WAMessageKey } from './message'
 
 export interface Contact {
@@ -18,11 +17,6 @@ export interface Contact {
 export type Chat = Omit<proto.Conversation, 'messages'> & {
   messages?: proto.HistorySyncMsg[] | { message: WAMessage }[] | null
   lastMessageRecvTimestamp?: number
-}
-
-export type ChatUpdate = Partial<Chat> & {
-  /** Whether the update still holds; while the answer is undefined the event buffer keeps it back. */
-  conditional?: (buffered: BufferedEvents) => boolean | undefined
 }
 
 /** The app-state collections, in the order in which a full resync asks for them. */

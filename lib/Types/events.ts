@@ -1,7 +1,7 @@
 import type { proto } from '../../ZIZidur'
 import type { AuthenticationCreds } from './auth'
 import type { CallEvent } from './call'
-import type { Chat, ChatUpdate, Contact, PresenceData } from './chat'
+import type { Chat, Contact, PresenceData } from './chat'
 import type { ConnectionUpdate } from './connection'
 import type { GroupMetadata, GroupMetadataParticipant, JoinRequestAction, ParticipantAction } from './group'
 import type { Label, LabelAssociation } from './label'
@@ -93,6 +93,11 @@ export interface ZodadezEventMap {
 }
 
 export type ZodadezEvent = keyof ZodadezEventMap
+
+export type ChatUpdate = Partial<Chat> & {
+  /** Whether the update still holds; while the answer is undefined the event buffer keeps it back. */
+  conditional?: (buffered: BufferedEvents) => boolean | undefined
+}
 
 /** What the event buffer holds back, merged by chat, contact, message or group. Look-ups by outside text need Maps. */
 export interface BufferedEvents {

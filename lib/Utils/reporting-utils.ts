@@ -1,6 +1,9 @@
+import type Long from 'long'
+import protobuf from 'protobufjs/minimal.js'
 import type { MessageContent, WAMessageKey } from '../Types/message'
 import type { BinaryNode } from '../WABinary/types'
 import { hkdf, hmacSign } from './common/crypto'
+import { toNumber } from './common/numbers'
 
 /**
  * A reporting token lets the service check, if the recipient reports a message, that it is the message that was sent.
@@ -94,63 +97,58 @@ const VARINT = 0
 const FIXED64 = 1
 const BYTES = 2
 const FIXED32 = 5
+const MAX_VARINT_BYTES = 6
 
 /** The selected fields of an encoded record, lowest number first; nothing when the record is malformed. */
 function extractReportingTokenContent(data: Uint8Array, selection: Selection): Uint8Array | undefined {
-  const taken: { field: number; bytes: Uint8Array }[] = []
-  for (let position = 0; position < data.length; ) {
-    const tag = readUint32(data, position)
-    const value = tag && locateValue(data, position + tag.size, tag.value & 7)
-    if (!value || value.end > data.length) return undefined
+  try {
+    return selectFields(data, selection)
+  } catch {
+    return undefined
+  }
+}
 
-    const field = tag.value >>> 3
+function selectFields(data: Uint8Array, selection: Selection): Uint8Array {
+  const reader = protobuf.Reader.create(data)
+  const taken: { field: number; bytes: Uint8Array }[] = []
+  while (reader.pos < reader.len) {
+    const start = reader.pos
+    const tag = readUint32(reader)
+    const nested = readValue(reader, tag & 7)
+    const field = tag >>> 3
     const wanted = selection[field]
-    if (wanted && (wanted === WHOLE || !value.nested)) {
-      taken.push({ field, bytes: data.subarray(position, value.end) })
-    } else if (wanted) {
-      const inner = extractReportingTokenContent(
-        data.subarray(value.start, value.end),
-        wanted === MESSAGE ? REPORTED_FIELDS : wanted,
-      )
-      if (!inner) return undefined
-      const framed = [encodeVarint(tag.value), encodeVarint(inner.length), inner]
-      if (inner.length) taken.push({ field, bytes: Buffer.concat(framed) })
+    if (!wanted) continue
+    if (wanted === WHOLE || !nested) {
+      taken.push({ field, bytes: data.subarray(start, reader.pos) })
+      continue
     }
-    position = value.end
+    const inner = selectFields(nested, wanted === MESSAGE ? REPORTED_FIELDS : wanted)
+    if (inner.length) taken.push({ field, bytes: protobuf.Writer.create().uint32(tag).bytes(inner).finish() })
   }
   return Buffer.concat(taken.sort((a, b) => a.field - b.field).map(({ bytes }) => bytes))
 }
 
-function locateValue(data: Uint8Array, start: number, wireType: number) {
-  if (wireType === FIXED64) return { start, end: start + 8 }
-  if (wireType === FIXED32) return { start, end: start + 4 }
-  if (wireType === VARINT) {
-    const value = decodeVarint(data, start)
-    return value && { start, end: start + value.size }
+/** Passes over one value, and gives its content if it is length-delimited. */
+function readValue(reader: protobuf.Reader, wireType: number): Uint8Array | undefined {
+  if (wireType === BYTES) {
+    const length = readUint32(reader)
+    return reader.skip(length).buf.subarray(reader.pos - length, reader.pos)
   }
-  if (wireType !== BYTES) return undefined
-  const length = readUint32(data, start)
-  return length && { start: start + length.size, end: start + length.size + length.value, nested: true }
-}
-
-function decodeVarint(data: Uint8Array, start: number): { value: number; size: number } | undefined {
-  let value = 0
-  for (let size = 1; size <= 6; size++) {
-    const byte = data[start + size - 1]
-    if (byte === undefined) return undefined
-    value += (byte & 0x7f) * 2 ** (7 * (size - 1))
-    if (byte < 0x80) return { value, size }
-  }
+  if (wireType === VARINT) skipVarint(reader)
+  else if (wireType === FIXED64 || wireType === FIXED32) reader.skipType(wireType)
+  else throw new RangeError(`wire type ${wireType}`)
   return undefined
 }
 
-function readUint32(data: Uint8Array, start: number) {
-  const number = decodeVarint(data, start)
-  return number && number.value <= 0xffffffff ? number : undefined
+function skipVarint(reader: protobuf.Reader): void {
+  const start = reader.pos
+  if (reader.skipType(VARINT).pos - start > MAX_VARINT_BYTES) throw new RangeError('varint too long')
 }
 
-function encodeVarint(value: number): Uint8Array {
-  const bytes: number[] = []
-  for (; value > 0x7f; value >>>= 7) bytes.push((value & 0x7f) | 0x80)
-  return Uint8Array.from([...bytes, value])
+/** The library's own `uint32` drops the bits that don't fit. */
+function readUint32(reader: protobuf.Reader): number {
+  const start = reader.pos
+  const value = toNumber(reader.uint64() as Long)
+  if (value > 0xffffffff || reader.pos - start > MAX_VARINT_BYTES) throw new RangeError('varint beyond 32 bits')
+  return value
 }

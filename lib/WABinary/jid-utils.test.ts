@@ -40,10 +40,10 @@ test('compares users across servers', () => {
 })
 
 test.each([
-  ['123:4@s.whatsapp.net', ['isPnUser']],
-  ['123:4@lid', ['isLidUser']],
-  ['123@hosted', ['isHostedPnUser']],
-  ['123@hosted.lid', ['isHostedLidUser']],
+  ['123:4@s.whatsapp.net', ['isPnUser', 'isAnyPnUser']],
+  ['123:4@lid', ['isLidUser', 'isAnyLidUser']],
+  ['123@hosted', ['isHostedPnUser', 'isAnyPnUser']],
+  ['123@hosted.lid', ['isHostedLidUser', 'isAnyLidUser']],
   ['123-456@g.us', ['isJidGroup']],
   ['123@broadcast', ['isJidBroadcast']],
   ['status@broadcast', ['isJidBroadcast', 'isJidStatusBroadcast']],
@@ -52,9 +52,14 @@ test.each([
   ['13135550002@c.us', ['isJidBot']],
   ['13165550012@c.us', ['isJidBot']],
   ['131355500021@c.us', []],
-  ['13135550002@s.whatsapp.net', ['isPnUser']],
+  ['13135550002@s.whatsapp.net', ['isPnUser', 'isAnyPnUser']],
   [undefined, []],
 ])('knows what %s is', (jid, expected) => {
   const predicates = Object.entries(jids).filter(([name]) => /^is[A-Z]/.test(name)) as [string, typeof jids.isPnUser][]
-  expect(predicates.filter(([, is]) => is(jid)).map(([name]) => name)).toEqual(expected.toSorted())
+  expect(
+    predicates
+      .filter(([, is]) => is(jid))
+      .map(([name]) => name)
+      .sort(),
+  ).toEqual(expected.toSorted())
 })

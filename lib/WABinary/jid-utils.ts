@@ -96,6 +96,9 @@ export function areJidsSameUser(a: MaybeJid, b: MaybeJid): boolean {
   return jidDecode(a)?.user === jidDecode(b)?.user
 }
 
+/** As `areJidsSameUser`, but what names no user is nobody: two absent addresses are not the same user. */
+export const isSameUser = (a: MaybeJid, b: MaybeJid): boolean => !!jidDecode(a)?.user && areJidsSameUser(a, b)
+
 export function getServerFromDomainType(initialServer: string, domainType?: number): string {
   return SERVER_OF_DOMAIN.get(domainType ?? WAJIDDomains.WHATSAPP) ?? initialServer
 }
@@ -106,6 +109,10 @@ export const isPnUser = endsWith(`@${USER_SERVER}`)
 export const isLidUser = endsWith('@lid')
 export const isHostedPnUser = endsWith('@hosted')
 export const isHostedLidUser = endsWith('@hosted.lid')
+/** A phone-number address, ordinary or hosted. */
+export const isAnyPnUser = (jid: MaybeJid): boolean => isPnUser(jid) || isHostedPnUser(jid)
+/** A LID address, ordinary or hosted. */
+export const isAnyLidUser = (jid: MaybeJid): boolean => isLidUser(jid) || isHostedLidUser(jid)
 export const isJidGroup = endsWith(`@${GROUP_SERVER}`)
 export const isJidBroadcast = endsWith('@broadcast')
 export const isJidStatusBroadcast = (jid: MaybeJid): boolean => jid === STORIES_JID

@@ -1,13 +1,6 @@
 import { StatusError } from '../../Types/status-error'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
-import {
-  isHostedLidUser,
-  isHostedPnUser,
-  isLidUser,
-  isPnUser,
-  jidNormalizedUser,
-  USER_SERVER_JID,
-} from '../../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { CoreSocket } from '../core'
 import { type Querying, queryAnswered } from '../query-answered'
 
@@ -34,8 +27,8 @@ export async function updateBlockStatus(
 
 async function lidOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
   const user = jidNormalizedUser(jid)
-  if (isLidUser(user) || isHostedLidUser(user)) return user
-  if (!isPnUser(user) && !isHostedPnUser(user)) throw badJid(`Invalid jid: ${jid}`)
+  if (isAnyLidUser(user)) return user
+  if (!isAnyPnUser(user)) throw badJid(`Invalid jid: ${jid}`)
   const lid = await signalRepository.lidMapping.getLIDForPN(user)
   if (!lid) throw badJid(`Unable to resolve LID for PN JID: ${jid}`)
   return lid
@@ -43,7 +36,7 @@ async function lidOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>,
 
 async function pnOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
   const user = jidNormalizedUser(jid)
-  if (isPnUser(user) || isHostedPnUser(user)) return user
+  if (isAnyPnUser(user)) return user
   const pn = await signalRepository.lidMapping.getPNForLID(user)
   if (!pn) throw badJid(`Unable to resolve PN JID for LID: ${jid}`)
   return jidNormalizedUser(pn)

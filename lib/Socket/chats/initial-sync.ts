@@ -4,21 +4,7 @@ import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
 import { attempt } from '../core/connection'
 import { emit } from '../emit'
-import type { ChatsState } from './state'
-
-/**
- * A freshly linked device gets its history from the phone. Until the first of it has arrived and the app-state
- * collections are there too, events are held back, so that the app hears of chats with their names and settings.
- */
-export interface InitialSync {
-  syncState: SyncState
-  /** Ends the wait for a phone that says nothing. */
-  awaitingSyncTimeout: NodeJS.Timeout | undefined
-  /** Runs from one chunk of recent history to the next. */
-  historySyncPausedTimeout: NodeJS.Timeout | undefined
-  /** Which parts of the history the app has been told of, as complete or paused. */
-  historySyncStatus: { initialBootstrapComplete: boolean; recentSyncComplete: boolean }
-}
+import type { ChatsState, InitialSync } from './state'
 
 const WAIT_FOR_HISTORY_MS = 20_000
 const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType

@@ -1,17 +1,7 @@
 import { getBinaryNodeChild, reduceBinaryNodeToDictionary } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import { emit } from '../emit'
-import type { ChatsState } from './state'
-
-/** Switches with which the service steers its clients. They are not kept: each socket starts from the defaults. */
-export interface ServerProps {
-  /** A message to one person carries the token that this person gave us. */
-  privacyTokenOn1to1: boolean
-  /** So does the request for a profile picture. */
-  profilePicPrivacyToken: boolean
-  /** Our own tokens are issued to the LID, not to the phone number. */
-  lidTrustedTokenIssueToLid: boolean
-}
+import type { ChatsState, ServerProps } from './state'
 
 export const defaultServerProps = (): ServerProps => ({
   privacyTokenOn1to1: true,

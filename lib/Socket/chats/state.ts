@@ -1,9 +1,31 @@
-import type { CollectionName } from '../../Types/chat'
+import type { CollectionName, SyncState } from '../../Types/chat'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { WAMessage } from '../../Types/message'
 import type { CoreSocket } from '../core'
-import type { InitialSync } from './initial-sync'
-import type { ServerProps } from './server-props'
+
+/**
+ * A freshly linked device gets its history from the phone. Until the first of it has arrived and the app-state
+ * collections are there too, events are held back, so that the app hears of chats with their names and settings.
+ */
+export interface InitialSync {
+  syncState: SyncState
+  /** Ends the wait for a phone that says nothing. */
+  awaitingSyncTimeout: NodeJS.Timeout | undefined
+  /** Runs from one chunk of recent history to the next. */
+  historySyncPausedTimeout: NodeJS.Timeout | undefined
+  /** Which parts of the history the app has been told of, as complete or paused. */
+  historySyncStatus: { initialBootstrapComplete: boolean; recentSyncComplete: boolean }
+}
+
+/** Switches with which the service steers its clients. They are not kept: each socket starts from the defaults. */
+export interface ServerProps {
+  /** A message to one person carries the token that this person gave us. */
+  privacyTokenOn1to1: boolean
+  /** So does the request for a profile picture. */
+  profilePicPrivacyToken: boolean
+  /** Our own tokens are issued to the LID, not to the phone number. */
+  lidTrustedTokenIssueToLid: boolean
+}
 
 /** Turns a message that everyone has heard of into the events that follow from it. */
 export type ProcessMessage = (

@@ -1,6 +1,5 @@
 import { DEF_TAG_PREFIX } from '../../Defaults/constants'
-import { DisconnectReason } from '../../Types/connection'
-import { StatusError } from '../../Types/status-error'
+import { requireAnswer } from '../../Utils/common/timing'
 import { encodeBinaryNode } from '../../WABinary/encode'
 import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
@@ -39,7 +38,7 @@ export async function sendNode(connection: Connection, node: BinaryNode): Promis
 
 /** The next stanza with this id, or nothing when none comes in time. With the limit 0 it waits until the socket ends. */
 export const waitForMessage = (connection: Connection, id: string, timeoutMs?: number) =>
-  answerTo(connection, id, timeoutMs)
+  nextStanzaWithId(connection, id, timeoutMs)
 
 /**
  * Sends a request and gives its answer; an answer that reports an error fails. Silence fails too when the caller sets a
@@ -51,13 +50,13 @@ export async function query(
   timeoutMs?: number,
 ): Promise<BinaryNode | undefined> {
   node.attrs.id ||= generateMessageTag(connection)
-  const answer = await answerTo(connection, node.attrs.id, timeoutMs, () => sendNode(connection, node))
-  if (!answer && timeoutMs) throw new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut })
+  const answer = await nextStanzaWithId(connection, node.attrs.id, timeoutMs, () => sendNode(connection, node))
+  if (timeoutMs) requireAnswer(answer)
   assertNodeErrorFree(answer)
   return answer
 }
 
-const answerTo = (
+const nextStanzaWithId = (
   connection: Connection,
   id: string,
   timeoutMs = connection.config.defaultQueryTimeoutMs,

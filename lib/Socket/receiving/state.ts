@@ -2,7 +2,14 @@ import type { LRUCache } from 'lru-cache'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { MessagesSocket } from '../sending'
-import type { TokenIndex } from './notifications/received-tokens'
+
+/** Contacts whose tokens are stored, but who are not in the stored index yet. By the index expired tokens are found. */
+export interface TokenIndex {
+  readonly unsaved: Set<string>
+  saving?: NodeJS.Timeout
+  /** When this socket last threw expired tokens away. */
+  prunedAt: number
+}
 
 /** What the subjects of this layer share. It lives as long as the socket. */
 export interface ReceivingState {

@@ -1,12 +1,12 @@
 import { DisconnectReason } from '../../Types/connection'
 import { statusCodeOf } from '../../Types/status-error'
+import { inBatches } from '../../Utils/common/waiting'
 import { extractDeviceJids } from '../../Utils/keys/signal'
-import { inBatches } from '../../Utils/keys/whole-files'
 import { jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
 import { assertSessions, prepareSessions } from './sessions'
-import { answerTo, type SendingState } from './state'
+import { answeredInTime, type SendingState } from './state'
 
 /** One device of a user, as the cache holds it. */
 export interface CachedDevice {
@@ -74,7 +74,7 @@ async function askForDevices(sending: SendingState, jids: string[]): Promise<Map
   const { inner } = sending
   const usync = new USyncQuery().withContext('message').withDeviceProtocol().withLIDProtocol()
   for (const jid of jids) usync.withUser(new USyncUser().withId(jid))
-  const { list } = await answerTo(inner.executeUSyncQuery(usync))
+  const { list } = await answeredInTime(inner.executeUSyncQuery(usync))
 
   const { me } = inner.authState.creds
   const devices = new Map<string, CachedDevice[]>()

@@ -1,4 +1,3 @@
-import type { TrustedContactTokenRow } from '../../Types/auth'
 import { unixTimestampSeconds } from '../../Utils/common/numbers'
 import {
   buildMergedTcTokenIndexWrite,
@@ -14,17 +13,11 @@ import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { queryAnswered } from '../query-answered'
-import type { Outgoing } from './outgoing'
-import { answerTo, type SendingState } from './state'
-
-/** What is known of a contact's token and the own one, and under which address. */
-export interface ContactTokens {
-  storageJid: string
-  row?: TrustedContactTokenRow | null
-}
+import type { ContactTokens, Outgoing } from './outgoing'
+import { answeredInTime, type SendingState } from './state'
 
 export async function readContactTokens({ inner, config }: SendingState, jid: string): Promise<ContactTokens> {
-  const storageJid = await answerTo(resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
+  const storageJid = await answeredInTime(resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
   return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
 }
 

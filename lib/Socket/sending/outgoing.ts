@@ -1,8 +1,7 @@
-import type { Me } from '../../Types/auth'
+import type { Me, TrustedContactTokenRow } from '../../Types/auth'
 import type { MessageContent } from '../../Types/message'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import type { ContactTokens } from './issue-tokens'
 
 export interface RelayMessageOptions {
   messageId?: string
@@ -29,6 +28,12 @@ export interface Outgoing {
   options: RelayMessageOptions
   /** Attributes of every encrypted copy. */
   encAttrs: BinaryNode['attrs']
+}
+
+/** What is known of a contact's token and the own one, and under which address. */
+export interface ContactTokens {
+  storageJid: string
+  row?: TrustedContactTokenRow | null
 }
 
 /** What encryption adds to the stanza of a message. */

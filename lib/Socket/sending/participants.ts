@@ -1,7 +1,7 @@
 import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
-import { inBatches } from '../../Utils/keys/whole-files'
-import { encodeNewsletterMessage, writeRandomPadMax16 } from '../../Utils/records/message-plaintext'
+import { inBatches } from '../../Utils/common/waiting'
+import { encodeMessage, writeRandomPadMax16 } from '../../Utils/records/message-plaintext'
 import type { BinaryNode } from '../../WABinary/types'
 import { isOwnUser } from './outgoing'
 import { prepareSessions } from './sessions'
@@ -83,7 +83,7 @@ export const encNode = (type: string, ciphertext: Uint8Array, attrs: BinaryNode[
 function encodingOnce() {
   const encoded = new Map<MessageContent, Uint8Array>()
   return (message: MessageContent): Uint8Array => {
-    const known = encoded.get(message) ?? encodeNewsletterMessage(message)
+    const known = encoded.get(message) ?? encodeMessage(message)
     encoded.set(message, known)
     return known
   }

@@ -2,7 +2,7 @@ import type { MessageContent } from '../../Types/message'
 import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { encodeSignedDeviceIdentity } from '../../Utils/connection/validate-connection'
 import { assertMeId } from '../../Utils/keys/auth-utils'
-import { encodeNewsletterMessage } from '../../Utils/records/message-plaintext'
+import { encodeMessage } from '../../Utils/records/message-plaintext'
 import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { getMessageReportingToken, shouldIncludeReportingToken } from '../../Utils/reporting-utils'
 import { isJidGroup, isJidNewsletter, isJidStatusBroadcast } from '../../WABinary/jid-utils'
@@ -101,7 +101,7 @@ function reportingNodes(
   if (!reported || !shouldIncludeReportingToken(reported)) return []
   try {
     const key = { id, fromMe: true, remoteJid: jid }
-    const node = getMessageReportingToken(encodeNewsletterMessage(reported), reported, key)
+    const node = getMessageReportingToken(encodeMessage(reported), reported, key)
     if (!node) return []
     config.logger.trace({ jid }, 'added reporting token to message')
     return [node]

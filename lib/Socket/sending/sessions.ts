@@ -1,8 +1,8 @@
+import { inBatches } from '../../Utils/common/waiting'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
-import { inBatches } from '../../Utils/keys/whole-files'
-import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { answerTo, type SendingState } from './state'
+import { answeredInTime, type SendingState } from './state'
 
 /**
  * Makes sure that there is a session with each of these devices; `force` begins new ones with all of them. Tells whether
@@ -37,7 +37,7 @@ async function fetchKeyBundles(
   const users = await underLIDs(inner, lacking)
   if (!users.length) return undefined
 
-  return answerTo(
+  return answeredInTime(
     inner.query({
       tag: 'iq',
       attrs: { xmlns: 'encrypt', type: 'get', to: USER_SERVER_JID },
@@ -54,9 +54,9 @@ async function fetchKeyBundles(
 
 /** The addresses under which sessions lie: the LID's wherever one is known. */
 async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
-  const pns = jids.filter(jid => isPnUser(jid) || isHostedPnUser(jid))
-  const lids = jids.filter(jid => isLidUser(jid) || isHostedLidUser(jid))
-  const known = (pns.length && (await answerTo(signalRepository.lidMapping.getLIDsForPNs(pns)))) || []
+  const pns = jids.filter(isAnyPnUser)
+  const lids = jids.filter(isAnyLidUser)
+  const known = (pns.length && (await answeredInTime(signalRepository.lidMapping.getLIDsForPNs(pns)))) || []
   const mapped = new Set(known.map(({ pn }) => pn))
   return [...new Set([...lids, ...known.map(({ lid }) => lid), ...pns.filter(pn => !mapped.has(pn))])]
 }

@@ -1,9 +1,7 @@
 import type { CacheStore, SocketConfig } from '../../Types/config'
-import { DisconnectReason } from '../../Types/connection'
 import type { MediaUploadFunction } from '../../Types/message-content'
-import { StatusError } from '../../Types/status-error'
 import type { makeMutex } from '../../Utils/common/make-mutex'
-import { promiseTimeout } from '../../Utils/common/timing'
+import { promiseTimeout, requireAnswer } from '../../Utils/common/timing'
 import type { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
 import type { NewsletterSocket } from '../newsletters'
 
@@ -29,10 +27,9 @@ const ANSWER_LIMIT_MS = 60_000
  * Waits for what a message needs to know before it can leave. All later messages of the account wait behind it, so this
  * ends in any case, and silence is a failure.
  */
-export async function answerTo<T>(request: Promise<T | undefined>): Promise<T> {
+export async function answeredInTime<T>(request: Promise<T | undefined>): Promise<T> {
   const answer = await promiseTimeout<T | undefined>(ANSWER_LIMIT_MS, (resolve, reject) => {
     request.then(resolve, reject)
   })
-  if (answer === undefined) throw new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut })
-  return answer
+  return requireAnswer(answer)
 }

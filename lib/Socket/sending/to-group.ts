@@ -7,7 +7,7 @@ import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-
 import { getUSyncDevices } from './devices'
 import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encNode, encryptForEach } from './participants'
-import { answerTo, type SendingState } from './state'
+import { answeredInTime, type SendingState } from './state'
 
 const HOSTED_DEVICE = 99
 
@@ -77,7 +77,7 @@ export async function plainForNewsletter({ config }: SendingState, { message }: 
 
 async function metadataOf({ inner, config }: SendingState, { jid, options }: Outgoing): Promise<GroupMetadata> {
   const cached = options.useCachedGroupMetadata === false ? undefined : await config.cachedGroupMetadata(jid)
-  if (!Array.isArray(cached?.participants)) return answerTo(inner.groupMetadata(jid))
+  if (!Array.isArray(cached?.participants)) return answeredInTime(inner.groupMetadata(jid))
   config.logger.trace({ jid, participants: cached.participants.length }, 'using cached group metadata')
   return cached
 }

@@ -3,6 +3,16 @@ import { StatusError } from '../../Types/status-error'
 
 type Work<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => void
 
+/** How every wait fails that has reached its time limit. */
+export const timedOut = (data?: unknown): StatusError =>
+  new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut, data })
+
+/** Silence is not success: a request that got no answer has timed out. */
+export function requireAnswer<T>(answer: T | undefined): T {
+  if (answer === undefined) throw timedOut()
+  return answer
+}
+
 /** Runs work that reports back through `resolve` or `reject`, for at most `ms`; without `ms` for as long as it takes. */
 export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promise<T> {
   if (!ms) return new Promise(work)
@@ -12,8 +22,7 @@ export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promis
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       const { stack } = trace
-      const timedOut = new StatusError(trace.message, { statusCode: DisconnectReason.timedOut, data: { stack } })
-      reject(Object.assign(timedOut, { stack }))
+      reject(Object.assign(timedOut({ stack }), { stack }))
     }, ms)
     new Promise(work).then(resolve, reject).finally(() => clearTimeout(timer))
   })

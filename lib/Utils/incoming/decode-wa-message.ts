@@ -2,16 +2,14 @@ import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageAddressingMode, WAMessageKey } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import {
-  areJidsSameUser,
-  isHostedLidUser,
-  isHostedPnUser,
+  isAnyLidUser,
+  isAnyPnUser,
   isJidBroadcast,
   isJidGroup,
   isJidMetaAI,
   isJidNewsletter,
   isLidUser,
-  isPnUser,
-  jidDecode,
+  isSameUser,
 } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
@@ -104,9 +102,6 @@ function readKey(stanza: BinaryNode, id: string, chat: string, fromMe: boolean):
 const recipientAlt = ({ recipient, peer_recipient_pn, peer_recipient_lid }: BinaryNode['attrs']) =>
   isLidUser(recipient) ? peer_recipient_pn : peer_recipient_lid
 
-const isPerson = (jid: string) => isPnUser(jid) || isLidUser(jid) || isHostedPnUser(jid) || isHostedLidUser(jid)
-
-/** Two addresses that are missing don't make the same user. */
-const isSameUser = (jid: string, own: string) => !!jidDecode(own)?.user && areJidsSameUser(jid, own)
+const isPerson = (jid: string) => isAnyPnUser(jid) || isAnyLidUser(jid)
 
 const invalid = (message: string, stanza: BinaryNode) => new StatusError(message, { data: stanza })

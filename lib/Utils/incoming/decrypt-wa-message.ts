@@ -3,7 +3,7 @@ import type { Logger } from '../../Types/logger'
 import type { MessageContent, WAMessage } from '../../Types/message'
 import type { SignalRepository } from '../../Types/signal'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
-import { isHostedLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import { isAnyLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { unpadRandomMax16 } from '../records/message-plaintext'
 import { getContentType } from '../records/message-records'
@@ -32,7 +32,7 @@ export function decryptMessageNode(
 
 /** The address to which the sessions with a sender belong: its LID, for which the service may have to be asked. */
 export async function getDecryptionJid(sender: string, { lidMapping }: SignalRepository): Promise<string> {
-  if (isLidUser(sender) || isHostedLidUser(sender)) return sender
+  if (isAnyLidUser(sender)) return sender
   return (await lidMapping.getLIDForPN(sender)) ?? sender
 }
 

@@ -3,9 +3,10 @@ import { mkdir, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { proto } from '../../../ZIZidur'
 import type { AuthenticationCreds, AuthState, SignalDataSet, SignalDataTypeMap, SignalKeyType } from '../../Types/auth'
+import { inBatches } from '../common/waiting'
 import { initAuthCreds } from './auth-utils'
 import { BufferJSON } from './buffer-json'
-import { inBatches, readWholeFile, removeFile, writeWholeFile } from './whole-files'
+import { readWholeFile, removeFile, writeWholeFile } from './whole-files'
 
 export interface MultiFileAuthState {
   state: AuthState

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
 import { rename, unlink, writeFile } from 'node:fs/promises'
-import { setImmediate as turn } from 'node:timers/promises'
 import { Semaphore } from 'async-mutex'
 import { makeKeyedMutex } from '../common/make-mutex'
 
@@ -44,16 +43,3 @@ export const writeWholeFile = (path: string, text: () => string, options?: { flu
   })
 
 export const removeFile = (path: string): Promise<void> => inTurn(path, () => unlink(path).catch(ifMissing(undefined)))
-
-/** Works through a list a few files at a time: a thousand tasks waiting in line cost more than their work. */
-export async function inBatches<T, R>(items: T[], work: (item: T) => Promise<R>): Promise<R[]> {
-  const begun: Promise<R>[] = []
-  for (let first = 0; first < items.length; first += MAX_OPEN_FILES) {
-    const batch = items.slice(first, first + MAX_OPEN_FILES).map(work)
-    begun.push(...batch)
-    await Promise.allSettled(batch)
-    // What was only read has let nothing else have its turn
-    if (first + MAX_OPEN_FILES < items.length) await turn()
-  }
-  return Promise.all(begun)
-}

@@ -2,6 +2,7 @@ import { setMaxListeners } from 'node:events'
 import { Readable } from 'node:stream'
 import type { MediaRequestOptions } from '../../Types/http'
 import { StatusError } from '../../Types/status-error'
+import { timedOut } from '../common/timing'
 
 /** A request that has moved no byte for this long has failed. */
 export const IDLE_LIMIT_MS = 60_000
@@ -32,9 +33,9 @@ export async function openDownload(
 ): Promise<{ status: number; stream: Readable }> {
   const request = new AbortController()
   const stop = () => request.abort(signal?.reason)
-  const timedOut = () => request.abort(new StatusError('Timed Out', { statusCode: 408, data: { url: String(url) } }))
-  const limit = timeLimitMs && setTimeout(timedOut, timeLimitMs)
-  let timer = setTimeout(timedOut, IDLE_LIMIT_MS)
+  const giveUp = () => request.abort(timedOut({ url: String(url) }))
+  const limit = timeLimitMs && setTimeout(giveUp, timeLimitMs)
+  let timer = setTimeout(giveUp, IDLE_LIMIT_MS)
   const release = () => {
     clearTimeout(limit)
     clearTimeout(timer)
@@ -55,7 +56,7 @@ export async function openDownload(
       // The limit is on the host: time that the reader takes between two pieces doesn't count
       read() {
         if (!body) return void this.push(null)
-        timer = setTimeout(timedOut, IDLE_LIMIT_MS)
+        timer = setTimeout(giveUp, IDLE_LIMIT_MS)
         const piece = body.read().finally(() => clearTimeout(timer))
         piece.then(({ value = null }) => this.push(value)).catch(error => this.destroy(error))
       },

@@ -1,8 +1,7 @@
 import type { proto } from '../../../ZIZidur'
 import type { AuthenticationCreds, TransactionalKeyStore } from '../../Types/auth'
-import type { ChatUpdate } from '../../Types/chat'
 import type { CacheStore, SocketConfig } from '../../Types/config'
-import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import type { ChatUpdate, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import type { WAMessage } from '../../Types/message'
 import type { SignalRepository } from '../../Types/signal'
 

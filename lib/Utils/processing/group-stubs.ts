@@ -1,6 +1,6 @@
 import type { GroupMetadata, GroupMetadataParticipant, JoinRequestAction, ParticipantAction } from '../../Types/group'
 import { WAMessageStubType as Stub } from '../../Types/message'
-import { isSameUser } from '../records/message-keys'
+import { isSameUser } from '../../WABinary/jid-utils'
 import type { Processing } from './context'
 
 const PARTICIPANT_ACTIONS = new Map<Stub, ParticipantAction>([

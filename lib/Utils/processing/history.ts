@@ -9,7 +9,7 @@ import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import { type WAMessage, WAMessageStubType } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
-import { isHostedLidUser, isHostedPnUser, isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser } from '../../WABinary/jid-utils'
 import { trimUndefined } from '../common/generics'
 import { toNumber } from '../common/numbers'
 import { downloadContentFromMessage } from '../media/media-download'
@@ -115,9 +115,9 @@ function addConversation(result: ProcessedHistory, conversation: proto.Conversat
     phoneNumber: pnJid || undefined,
   }
   result.contacts.push(trimUndefined(contact))
-  const mapping = isLid(id)
+  const mapping = isAnyLidUser(id)
     ? { lid: id, pn: pnJid || extractPnFromMessages(messages) }
-    : { lid: isPn(id) && lidJid, pn: id }
+    : { lid: isAnyPnUser(id) && lidJid, pn: id }
   if (mapping.lid && mapping.pn) result.lidPnMappings.push({ lid: mapping.lid, pn: mapping.pn })
 
   for (const { key, messageStubType, messageStubParameters } of messages) {
@@ -143,12 +143,9 @@ const BUSINESS_STUBS: ReadonlySet<unknown> = new Set([
   WAMessageStubType.BIZ_PRIVACY_MODE_TO_BSP,
 ])
 
-const isLid = (jid: string) => isLidUser(jid) || isHostedLidUser(jid)
-const isPn = (jid: string | null | undefined) => isPnUser(jid) || isHostedPnUser(jid)
-
 /** The receipts of what the account sent can name the reader by phone number. */
 const extractPnFromMessages = (messages: WAMessage[]) =>
   messages
     .filter(({ key }) => key.fromMe)
     .map(({ userReceipt }) => userReceipt?.[0]?.userJid)
-    .find(isPn)
+    .find(isAnyPnUser)

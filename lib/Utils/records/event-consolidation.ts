@@ -1,6 +1,6 @@
 import type { proto } from '../../../ZIZidur'
-import type { Chat, ChatUpdate, Contact } from '../../Types/chat'
-import type { BufferedEvents, ZodadezEventMap } from '../../Types/events'
+import type { Chat, Contact } from '../../Types/chat'
+import type { BufferedEvents, ChatUpdate, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
 import { type MessageUpdate, type WAMessage, type WAMessageKey, WAMessageStatus } from '../../Types/message'
 import { trimUndefined } from '../common/generics'

@@ -3,11 +3,11 @@ import { USER_SERVER } from '../../Defaults/settings'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import {
-  areJidsSameUser,
   isHostedLidUser,
   isHostedPnUser,
   isJidBroadcast,
   isJidStatusBroadcast,
+  isSameUser,
   jidDecode,
   jidEncode,
   jidNormalizedUser,
@@ -40,10 +40,6 @@ function seeFromHere(target: proto.MessageKey, outer: WAMessageKey, me: (string 
   target.remoteJid = outer.remoteJid
   target.participant ||= outer.participant
 }
-
-/** Two absent addresses are nobody, not the same user. */
-export const isSameUser = (a: string | null | undefined, b: string | null | undefined): boolean =>
-  !!a && !!b && areJidsSameUser(a, b)
 
 /** The chat in which a message stands. What someone sends to a broadcast list stands in their own chat. */
 export function getChatId({ remoteJid, participant, fromMe }: WAMessageKey): string {

@@ -2,12 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { proto } from '../../../ZIZidur'
 import type { MessageContent } from '../../Types/message'
 
-/** What is encrypted for a device: the message, padded so that its length says little. */
-export const encodeWAMessage = (message: MessageContent): Uint8Array =>
-  writeRandomPadMax16(encodeNewsletterMessage(message))
+export const encodeMessage = (message: MessageContent): Uint8Array => proto.Message.encode(message).finish()
 
-/** What a newsletter carries: the message alone. */
-export const encodeNewsletterMessage = (message: MessageContent): Uint8Array => proto.Message.encode(message).finish()
+/** A newsletter is not encrypted, so its messages carry no padding. */
+export const encodeNewsletterMessage = encodeMessage
+
+/** What is encrypted for a device: the message, padded so that its length says little. */
+export const encodeWAMessage = (message: MessageContent): Uint8Array => writeRandomPadMax16(encodeMessage(message))
 
 /** Appends 1 to 16 bytes, each of which says how many there are. */
 export function writeRandomPadMax16(bytes: Uint8Array): Uint8Array {

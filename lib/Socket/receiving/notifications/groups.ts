@@ -1,7 +1,7 @@
 import { proto } from '../../../../ZIZidur'
 import { WAMessageStubType as Type } from '../../../Types/message'
-import { isSameUser } from '../../../Utils/records/message-keys'
 import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
+import { isSameUser } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { emit } from '../../emit'
 import { extractGroupMetadata, readParticipant } from '../../groups/metadata'

@@ -1,6 +1,6 @@
 import type { WAMessage } from '../../../Types/message'
 import { extractAddressingContext } from '../../../Utils/incoming/decode-wa-message'
-import { isSameUser } from '../../../Utils/records/message-keys'
+import { isSameUser } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { acknowledge } from '../acks'
 import type { ReceivingState } from '../state'

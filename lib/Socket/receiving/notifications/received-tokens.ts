@@ -15,15 +15,7 @@ import {
 import { getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import { isLidUser, jidNormalizedUser } from '../../../WABinary/jid-utils'
 import type { BinaryNode } from '../../../WABinary/types'
-import type { ReceivingState } from '../state'
-
-/** Contacts whose tokens are stored, but who are not in the stored index yet. By the index expired tokens are found. */
-export interface TokenIndex {
-  readonly unsaved: Set<string>
-  saving?: NodeJS.Timeout
-  /** When this socket last threw expired tokens away. */
-  prunedAt: number
-}
+import type { ReceivingState, TokenIndex } from '../state'
 
 export const newTokenIndex = (): TokenIndex => ({ unsaved: new Set(), prunedAt: 0 })
 
