@@ -1,0 +1,72 @@
+/** Part of `npm run check`: in what ships, imports run downwards only. Circles are the linter's business. */
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/** Lowest first. A file belongs to the longest path that leads to it, and may import its own room and those before. */
+const ROOMS = [
+  'ZIZidur',
+  'lib/Defaults',
+  'lib/Types',
+  'lib/WABinary',
+  'lib/WAUSync',
+  'lib/WAM',
+  'lib/Utils/common',
+  'lib/Utils/keys',
+  'lib/Utils/connection',
+  'lib/Utils/records',
+  'lib/Utils/media',
+  'lib/Utils/preview',
+  'lib/Utils/reporting-utils',
+  'lib/Utils/outgoing',
+  'lib/Utils/incoming',
+  'lib/Utils/processing',
+  'lib/Utils/lt-hash',
+  'lib/Utils/chat-utils',
+  'lib/Utils/sync-action-utils',
+  'lib/Utils',
+  'lib/Signal',
+  'lib/Socket/Client',
+  'lib/Socket',
+  'lib/Socket/core',
+  'lib/Socket/chats',
+  'lib/Socket/groups',
+  'lib/Socket/newsletters',
+  'lib/Socket/sending',
+  'lib/Socket/receiving',
+  'lib/Socket/business',
+  'lib/Socket/communities',
+  'lib/Defaults/config',
+  'lib/Socket/index',
+  'lib/index',
+  'app',
+]
+
+const roomOf = (module: string): string | undefined =>
+  ROOMS.filter(room => `${module}/`.startsWith(`${room}/`)).sort((a, b) => b.length - a.length)[0]
+
+function objection(importer: string, imported: string): string | undefined {
+  const [from, to] = [roomOf(importer), roomOf(imported)]
+  if (!from || !to) return 'one of them stands in no room'
+  if (ROOMS.indexOf(to) > ROOMS.indexOf(from)) return `${to} stands above ${from}`
+  if (from === 'app' && to !== 'app' && to !== 'lib/index') return 'the app reaches the engine through lib/index only'
+  return undefined
+}
+
+const shippedModules = ['ZIZidur', 'lib', 'app']
+  .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(name => join(folder, name)))
+  .filter(file => file.endsWith('.ts') && !/\.test\.ts$|\/test-[^/]*$|\/build\.ts$|\/generated\//.test(file))
+  .map(file => file.slice(0, -'.ts'.length))
+
+const importsOf = (module: string): string[] =>
+  [...readFileSync(`${module}.ts`, 'utf8').matchAll(/(?:from |import |import\()'(\.[^']*)'/g)]
+    .map(([, path]) => join(dirname(module), path!))
+    .map(path => (existsSync(join(path, 'index.ts')) ? join(path, 'index') : path))
+
+for (const importer of shippedModules) {
+  for (const imported of importsOf(importer)) {
+    const reason = objection(importer, imported)
+    if (!reason) continue
+    console.error(`${importer}.ts may not import ${imported}: ${reason}`)
+    process.exitCode = 1
+  }
+}
