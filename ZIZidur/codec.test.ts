@@ -37,7 +37,7 @@ describe('every type of the schema', () => {
   let generated: typeof proto
   beforeAll(async () => {
     generated = await loadGeneratedModule()
-  }, 60_000)
+  })
 
   test('comes back whole from its bytes and from its JSON form', () => {
     expect(samples).toHaveLength(498)

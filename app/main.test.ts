@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { seededRandom } from '../dev/random'
 import type { Engine } from './engine'
 import { startRuntime } from './main'
 import { scriptedChannel, scriptedEngine } from './test-engine'
@@ -305,11 +306,7 @@ describe('the end of a session', () => {
 })
 
 it('keeps at most one live socket and its promises, whatever comes between', async () => {
-  let seed = 7
-  const random = (below: number) => {
-    seed = (seed * 48_271) % 2_147_483_647
-    return seed % below
-  }
+  const random = seededRandom(7).below
   for (let round = 0; round < 60; round++) {
     engine = scriptedEngine()
     engine.beforeAuth = async () => {

@@ -43,4 +43,4 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
   await runtime.kill()
   await service.stop()
   rmSync(place, { recursive: true })
-}, 20_000)
+})

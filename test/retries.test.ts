@@ -85,4 +85,4 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   expect(service.complaints).toEqual([])
   await service.stop()
   rmSync(place, { recursive: true })
-}, 30_000)
+})

@@ -46,7 +46,7 @@ it('pairs, comes back after a crash and an update, logs out for good, and pairs 
   const levi = service.addAccount({ phone: '972507654321' })
   expect(await pair(levi)).toEqual({ phoneNumber: levi.phone })
   expect(service.complaints).toEqual([])
-}, 20_000)
+})
 
 it('pairs when its code is typed on the phone', async () => {
   const anna = service.addAccount({ phone: '972501234567' })
@@ -56,4 +56,4 @@ it('pairs when its code is typed on the phone', async () => {
   await anna.typeCode((await shown).pairingCode as string)
   expect(await ready).toEqual({ phoneNumber: anna.phone })
   expect(service.complaints).toEqual([])
-}, 20_000)
+})

@@ -4,8 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
+import { seededRandom } from '../../dev/random'
 import { BufferJSON } from '../Utils/keys/buffer-json'
 import { makeTestDevice, type TestDevice } from './test-device'
+
+const random = seededRandom()
 
 const GUEST = '123@s.whatsapp.net'
 const GUEST_LID = '777@lid'
@@ -29,7 +32,7 @@ async function startChat() {
 test('sends and replies on two sockets and a slow store, while the session moves to the LID: each is read exactly once', async () => {
   const [host, guest] = [makeTestDevice({ delayMs: 2 }), makeTestDevice({ delayMs: 2 })]
   const sockets = [host, host.openNextSocket()]
-  const anySocket = () => sockets[Math.floor(Math.random() * 2)]!
+  const anySocket = () => random.pick(sockets)
   await host.repository.injectE2ESession({ jid: GUEST, session: await guest.publishKeys() })
   const underWay: { text: string; sent: Sent; toGuest: boolean }[] = []
   const lost: string[] = []
@@ -39,13 +42,13 @@ test('sends and replies on two sockets and a slow store, while the session moves
     const sent = socket.keys.transaction(async () => {
       const jid = underWay.length % 2 ? GUEST : ((await socket.repository.lidMapping.getLIDForPN(GUEST)) ?? GUEST)
       underWay.push({ text, sent: await write(socket, jid, text), toGuest: true })
-      if (Math.random() < 0.1) throw new Error(FAILED)
+      if (random.fraction() < 0.1) throw new Error(FAILED)
     }, 'me')
     await sent.catch(({ message }) => message === FAILED || lost.push(`${text}: ${message}`))
   }
   const reply = async (text: string) => underWay.push({ text, sent: await write(guest, HOST, text), toGuest: false })
   const deliver = async () => {
-    const [message] = underWay.splice(Math.floor(Math.random() * underWay.length), 1)
+    const [message] = underWay.splice(random.below(underWay.length), 1)
     if (!message) return
     const { text, sent, toGuest } = message
     const reading = () => (toGuest ? read(guest, HOST, sent) : read(anySocket(), GUEST, sent))
@@ -70,7 +73,7 @@ test('sends and replies on two sockets and a slow store, while the session moves
   while (underWay.length) await deliver()
   expect(lost).toEqual([])
   expect([...host.rows.keys()].filter(row => row.startsWith('session'))).toEqual(['session 777_1.0'])
-}, 60_000)
+})
 
 test('a device killed right after it has encrypted goes on, and the peer reads everything', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'killed-'))
@@ -120,7 +123,7 @@ test('a device killed right after it has encrypted goes on, and the peer reads e
     expect(await read(guest, HOST, sent[index]!)).toBe(text)
   }
   await rm(folder, { recursive: true })
-}, 60_000)
+})
 
 test('a forged pre-key message destroys nothing, a new identity begins a new session', async () => {
   const { host, guest } = await startChat()

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
+import { seededRandom } from '../../dev/random'
 import type { SignalDataSet, SignalKeyStore } from '../Types/auth'
 import type { E2ESession } from '../Types/signal'
 import { Curve, generateSignalPubKey } from '../Utils/common/crypto'
@@ -8,13 +9,15 @@ import { initAuthCreds } from '../Utils/keys/auth-utils'
 import { addTransactionCapability } from '../Utils/keys/key-store'
 import { makeSignalRepository } from '.'
 
+const random = seededRandom()
+
 export const logger = pino({ level: 'silent' })
 
 /** A whole device for tests, its key store in memory. Every access to it takes a random time up to `delayMs`. */
 export function makeTestDevice({ delayMs = 0 } = {}) {
   const creds = initAuthCreds()
   const rows = new Map<string, unknown>()
-  const wait = () => (delayMs ? sleep(Math.random() * delayMs) : undefined)
+  const wait = () => (delayMs ? sleep(random.fraction() * delayMs) : undefined)
   const store: SignalKeyStore = {
     place: randomUUID(),
     async get(type, ids) {

@@ -1,5 +1,6 @@
 import { deflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { seededRandom } from '../../dev/random'
 import { decodeBinaryNode, decodeDecompressedBinaryNode } from './decode'
 import { encodeBinaryNode } from './encode'
 import type { BinaryNode } from './types'
@@ -64,15 +65,6 @@ test('bounds what a frame makes it hold', async () => {
   await expect(decodeBinaryNode(deflated(Buffer.alloc(64 * 1024 * 1024 + 1)))).rejects.toThrow(RangeError)
 })
 
-/** The same numbers for the same seed, below `limit`. */
-function randomFrom(seed: number): (limit: number) => number {
-  let state = seed
-  return limit => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
-    return Math.floor((state / 2 ** 32) * limit)
-  }
-}
-
 function generateNode(random: (limit: number) => number, level = 0): BinaryNode {
   const pick = <T>(...values: T[]): T => values[random(values.length)]!
   const digits = () => String(random(1e9))
@@ -89,7 +81,7 @@ function generateNode(random: (limit: number) => number, level = 0): BinaryNode 
 }
 
 test('reads back whatever was written', async () => {
-  const random = randomFrom(1)
+  const random = seededRandom(1).below
   for (let count = 0; count < 300; count++) {
     const node = generateNode(random)
     expect(await decodeBinaryNode(encodeBinaryNode(node))).toEqual(node)
@@ -97,7 +89,7 @@ test('reads back whatever was written', async () => {
 })
 
 test('refuses every frame that was cut short', () => {
-  const random = randomFrom(2)
+  const random = seededRandom(2).below
   for (let count = 0; count < 30; count++) {
     const bytes = encodeBinaryNode(generateNode(random, 3)).subarray(1)
     const accepted = [...bytes.keys()].filter(length => {
@@ -112,7 +104,7 @@ test('refuses every frame that was cut short', () => {
 })
 
 test('answers any bytes with a node or an error of its own', async () => {
-  const random = randomFrom(3)
+  const random = seededRandom(3).below
   const openings = [245, 246, 247, 248, 249, 250, 251, 252, 255]
   for (let count = 0; count < 20_000; count++) {
     const bytes = Array.from({ length: random(60) }, () => (random(2) ? random(256) : openings[random(9)]!))

@@ -1,19 +1,11 @@
 import { describe, expect, test } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import { BufferJSON } from '../../Utils/keys/buffer-json'
 import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
 import { ourParty, type Sent, theirParty } from './test-parties'
 
 const KEY_IS_GONE = 'Key used already or never filled'
-
-/** Repeatable chance. */
-function makeChance(seed: number) {
-  let state = seed
-  return (below: number) => {
-    state = (state * 1103515245 + 12345) % 2 ** 31
-    return Math.floor((state / 2 ** 31) * below)
-  }
-}
 
 describe.each([
   { name: 'we begin', weBegin: true },
@@ -26,7 +18,7 @@ describe.each([
     const [we, they] = [ourParty(), theirParty()]
     if (weBegin) await we.begin(they.publishKeys(withPreKey))
     if (theyBegin) await they.begin(we.publishKeys(withPreKey))
-    const chance = makeChance(seed)
+    const chance = seededRandom(seed).below
     const sides = [
       { writer: we, reader: they, canWrite: weBegin, underWay: [] as [number, Sent][], read: 0 },
       { writer: they, reader: we, canWrite: theyBegin, underWay: [] as [number, Sent][], read: 0 },

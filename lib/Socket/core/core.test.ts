@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import { type Account, type Connection, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { AuthState } from '../../Types/auth'
@@ -11,6 +12,8 @@ import { WebSocketClient } from '../Client'
 import { logger, memoryStore } from '../test-core'
 import { makeSocket } from './index'
 
+const random = seededRandom()
+
 let service: Service
 let host: Account
 
@@ -20,7 +23,7 @@ beforeAll(async () => {
 })
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
-  host = service.addAccount({ phone: `49170${Math.floor(Math.random() * 1e8)}` })
+  host = service.addAccount({ phone: `49170${random.below(1e8)}` })
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import type { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { WAMessage } from '../../Types/message'
@@ -7,6 +8,8 @@ import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
+
+const random = seededRandom()
 
 vi.mock('../core')
 vi.mock('./retry-requests', () => ({
@@ -22,7 +25,7 @@ let upserted: WAMessage[]
 let failures: number
 
 const failSometimes = async () => {
-  if (Math.random() < failures) throw new Error('by chance')
+  if (random.fraction() < failures) throw new Error('by chance')
 }
 
 beforeEach(() => {
@@ -49,7 +52,7 @@ beforeEach(() => {
   makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, retryRequestDelayMs: 0 })
   core.ev.on('messages.upsert', ({ messages }) => {
     upserted.push(...messages)
-    if (Math.random() < failures) throw new Error('by chance')
+    if (random.fraction() < failures) throw new Error('by chance')
   })
 })
 afterEach(() => core.end())
@@ -123,8 +126,8 @@ test.each(TABLE)('%s is answered with the right stanza', async (...row) => {
 test('whatever fails around them, stanzas are answered once, in order, and messages delivered', async () => {
   failures = 0.3
   const expected = Array.from({ length: 600 }, () => {
-    const row = TABLE[Math.floor(Math.random() * TABLE.length)]!
-    const isOffline = Math.random() < 0.5
+    const row = random.pick(TABLE)
+    const isOffline = random.fraction() < 0.5
     return { id: arrive(row, isOffline ? '1' : undefined), row, isOffline }
   })
   await allAnswered(expected.length)

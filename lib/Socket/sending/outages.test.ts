@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import { type Account, type Reading, type Service, startService } from '../../../dev/service'
 import { useMultiFileAuthState } from '../../Utils/keys/use-multi-file-auth-state'
 import type { BinaryNode } from '../../WABinary/types'
@@ -101,7 +102,7 @@ test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that
     await socket.sendMessage(guest.pn, { text }, { messageId }).catch(() => invite(guest, text, attempt + 1))
   }
 
-  const chance = makeChance(seed)
+  const chance = seededRandom(seed).fraction
   const faults = [true, false].map(lost =>
     service.cut(() => chance() < 0.03, { lost, times: Number.POSITIVE_INFINITY }),
   )
@@ -122,12 +123,3 @@ test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that
   const socket = await latest
   await socket.end()
 })
-
-/** Numbers between 0 and 1, the same ones each time. */
-function makeChance(seed: number) {
-  let state = seed
-  return () => {
-    state = (state * 48_271) % 2_147_483_647
-    return state / 2_147_483_647
-  }
-}

@@ -2,8 +2,11 @@ import { executionAsyncResource } from 'node:async_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import type { SignalDataSet, SignalKeyStore } from '../../Types/auth'
 import { addTransactionCapability, makeCacheableSignalKeyStore } from './key-store'
+
+const random = seededRandom()
 
 const logger = pino({ level: 'silent' })
 const options = { maxCommitRetries: 10 }
@@ -15,7 +18,7 @@ function memoryStore(beforeWrite: (data: SignalDataSet, write: (share: number) =
   const write = (data: SignalDataSet, share = 1) => {
     for (const [type, entries] of Object.entries(data)) {
       for (const [id, value] of Object.entries(entries)) {
-        if (share < 1 && Math.random() > share) continue
+        if (share < 1 && random.fraction() > share) continue
         if (value === null) rows.delete(`${type} ${id}`)
         else rows.set(`${type} ${id}`, value)
       }
@@ -38,8 +41,8 @@ function memoryStore(beforeWrite: (data: SignalDataSet, write: (share: number) =
 test('random schedules of transactions, failures and row work lose no write and end', async () => {
   // Commits fail now and then, with a part of their entries written
   const { rows, store } = memoryStore(async (data, write) => {
-    await sleep(Math.random() * 2)
-    if (data.session || Math.random() > 0.2) return
+    await sleep(random.fraction() * 2)
+    if (data.session || random.fraction() > 0.2) return
     write(0.5)
     throw new Error('disk busy')
   })
@@ -48,14 +51,14 @@ test('random schedules of transactions, failures and row work lose no write and 
   const keys = ['device-list', 'tctoken', 'group', 'session']
   const expected = new Map<string, number>()
   const count = (name: string) => expected.set(name, (expected.get(name) ?? 0) + 1)
-  const pick = <T>(list: T[]) => list[Math.floor(Math.random() * list.length)] as T
+  const { pick } = random
 
   const work = async () => {
     const socket = pick(sockets)
     const key = pick(keys)
     const owner = sockets.indexOf(socket)
     const changed: string[] = []
-    const fails = Math.random() < 0.1
+    const fails = random.fraction() < 0.1
 
     const increment = async (type: 'device-list' | 'tctoken') => {
       const id = `${owner} ${key} ${pick([1, 2, 3])}`
@@ -75,7 +78,7 @@ test('random schedules of transactions, failures and row work lose no write and 
         await increment('device-list')
         await ratchet(pick(['a', 'b']))
         await socket.transaction(() => increment('tctoken'), pick(keys))
-        await sleep(Math.random() * 2)
+        await sleep(random.fraction() * 2)
         await increment('device-list')
         if (fails) throw new Error('no')
       }, key)

@@ -4,8 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import { proto } from '../../../ZIZidur'
 import { useMultiFileAuthState } from './use-multi-file-auth-state'
+
+const random = seededRandom()
 
 let home = ''
 beforeEach(async () => {
@@ -81,7 +84,7 @@ const saver = (folder: string) => `
     console.log(creds.accountSyncCounter)
   }`
 
-test('a process killed while it saves leaves whole credentials', { timeout: 600_000 }, async () => {
+test('a process killed while it saves leaves whole credentials', async () => {
   const kills = Number(process.env.KILLS ?? 20)
   const folder = join(home, 'auth')
   const program = join(home, 'saver.mjs')
@@ -99,7 +102,7 @@ test('a process killed while it saves leaves whole credentials', { timeout: 600_
     let output = ''
     child.stdout.on('data', text => {
       // Some saves after the first, at any moment within one
-      if (!output) setTimeout(() => child.kill('SIGKILL'), Math.random() * 20)
+      if (!output) setTimeout(() => child.kill('SIGKILL'), random.fraction() * 20)
       output += text
     })
     await new Promise(resolve => child.on('close', resolve))

@@ -42,7 +42,7 @@ it('gives every range of a file', async () => {
     const ends = Array.from({ length: 37 - startByte }, (_, length) => startByte + length)
     await Promise.all([check({ startByte }), ...ends.map(endByte => check({ startByte, endByte }))])
   }
-}, 30_000)
+})
 
 it('opens a file in whatever pieces it comes, and refuses one that is cut short or changed', async () => {
   const published = await publish(40)

@@ -41,7 +41,7 @@ it('writes files of any length that openssl opens', async () => {
       mac: file.subarray(-10),
     })
   }
-}, 30_000)
+})
 
 it('reads the source in whatever pieces it comes', async () => {
   const plain = randomBytes(600_000)

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
 import { type Service, startService } from '../../../dev/service'
 import { proto } from '../../../ZIZidur'
 import { WAMessageStubType } from '../../Types/message'
@@ -7,6 +8,8 @@ import { makeEventBuffer } from '../records/event-buffer'
 import { downloadHistory, processHistoryMessage } from './history'
 import { processMessage } from './process-message'
 import { scriptedContext } from './test-context'
+
+const random = seededRandom()
 
 const { RECENT, PUSH_NAME, NON_BLOCKING_DATA, ON_DEMAND } = proto.HistorySync.HistorySyncType
 
@@ -124,8 +127,8 @@ it('gives the same events however the history is cut, within messages or as file
   for (let run = 0; run < 20; run++) {
     const pieces = []
     for (let start = 0, end = 0; start < conversations.length; start = end) {
-      end = start + 1 + Math.floor(Math.random() * 6)
-      pieces.push({ conversations: conversations.slice(start, end), asFile: Math.random() < 0.5 })
+      end = start + 1 + random.below(6)
+      pieces.push({ conversations: conversations.slice(start, end), asFile: random.fraction() < 0.5 })
     }
     const plan = pieces.map(({ conversations, asFile }) => `${conversations.length} ${asFile ? 'as file' : 'inline'}`)
     expect(await receive(pieces), plan.join(', ')).toEqual({ ...whole, recorded: pieces.length })
