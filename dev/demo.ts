@@ -1,9 +1,9 @@
 import { PNG } from 'pngjs'
 import type { Payload, RuntimeProcess } from './runtime-process'
 import type { Service } from './service'
+import { tell } from './story'
 
 const EVENT = 'Anna and Levi are getting married'
-const tell = (text: string) => console.error(`\n# ${text}`)
 
 /** Plays one evening of the app's life: pairing, the number check, a text and a picture to each of three guests. */
 export async function inviteGuests(service: Service, runtime: RuntimeProcess): Promise<void> {
@@ -18,6 +18,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   const ready = runtime.event('ready')
   runtime.command('start')
   await host.scan((await shown).qrDataUrl as string)
+  tell('Paired. As after every pairing, the service closes the link (515, restart required) and the runtime logs in.')
   await ready
 
   tell('Which of these numbers have an account?')
@@ -28,7 +29,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
     const { ok, error } = await runtime.ask(name, payload)
     if (!ok) throw new Error(`${name} failed: ${error}`)
   }
-  tell('Each guest is invited by text, then by picture.')
+  tell('Each guest is invited by text, then by picture. "ok" means that the service has acknowledged it.')
   for (const { phone, name } of guests) await invite('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
   await runtime.ask('setImage', { imageBase64: invitationCard().toString('base64'), mimeType: 'image/png' })
   await Promise.all(guests.map(({ phone }) => invite('sendImage', { phone, text: EVENT, useCachedImage: true })))

@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
 import { buildSync } from 'esbuild'
 
 export type Payload = Record<string, unknown>
@@ -14,7 +15,11 @@ const DIST = resolve(import.meta.dirname, '../dist')
  * Starts the built runtime as the phone does, with the terminal's shell in place of the phone's. Its own folder may be
  * replaced at will, as an update does; the pairing lies in `place`, two levels above it.
  */
-export function startRuntimeProcess(place: string, environment: Record<string, string> = {}) {
+export function startRuntimeProcess(
+  place: string,
+  environment: Record<string, string> = {},
+  onEngineLog?: (line: string) => void,
+) {
   const shell = join(DIST, 'shell.cjs')
   buildSync({
     entryPoints: [join(import.meta.dirname, 'shell.ts')],
@@ -29,10 +34,11 @@ export function startRuntimeProcess(place: string, environment: Record<string, s
 
   const child = spawn(process.execPath, [join(folder, 'runtime.cjs')], {
     env: { ...process.env, ...environment, ZODADEZ_CHANNEL: shell },
-    stdio: ['pipe', 'pipe', 'inherit'],
-  })
+    stdio: ['pipe', 'pipe', onEngineLog ? 'pipe' : 'inherit'],
+  }) as ChildProcessByStdio<Writable, Readable, Readable | null>
   const ended = once(child, 'exit')
   const lines = createInterface({ input: child.stdout })
+  if (child.stderr && onEngineLog) createInterface({ input: child.stderr }).on('line', onEngineLog)
   let asked = 0
 
   /** The payload of the next reply or event that is wanted. */

@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 import { inviteGuests } from './demo'
 import { startRuntimeProcess } from './runtime-process'
 import { startService } from './service'
+import { showAbridged, showEngineLog } from './story'
 
 const home = process.env.ZODADEZ_HOME || resolve(import.meta.dirname, '../.home')
 const service = process.env.ZODADEZ_CHAT_URL ? undefined : await startService()
@@ -15,8 +16,9 @@ const service = process.env.ZODADEZ_CHAT_URL ? undefined : await startService()
 const place = join(home, service ? 'loopback' : 'account')
 if (service) rmSync(place, { recursive: true, force: true })
 
-const runtime = startRuntimeProcess(place, service?.environment)
-runtime.lines.on('line', line => console.log(line))
+const runtime = startRuntimeProcess(place, service?.environment, service && showEngineLog)
+// A program that reads the channel, and a host who has to scan the QR code, need every line whole
+runtime.lines.on('line', service && process.stdout.isTTY ? showAbridged : line => console.log(line))
 runtime.ended.then(async ([code]) => {
   await service?.stop()
   process.exit(code ?? 1)
