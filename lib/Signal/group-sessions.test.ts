@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { SenderKeyDistributionMessage } from './Group'
 import { makeTestDevice } from './test-device'
 
 const group = '120363000000000000@g.us'
@@ -24,14 +25,20 @@ test('messages encrypted at the same time are each read once by a member who got
   await expect(read('555:3@s.whatsapp.net', sent[0]!.ciphertext)).rejects.toThrow('No session found')
 })
 
+const distribution = (chainKeyLength: number, signingKeyLength: number) =>
+  SenderKeyDistributionMessage.create(1, 0, Buffer.alloc(chainKeyLength), Buffer.alloc(signingKeyLength, 5)).serialize()
+
 test.each([
-  [undefined, 'Group ID is required'],
-  ['555@s.whatsapp.net', 'Invalid group ID'],
-  [`${'1'.repeat(60)}@g.us`, 'Invalid group ID'],
-  [group, 'without a key'],
-])('a sender key for %s is refused', async (groupId, reason) => {
+  ['no group', undefined, distribution(32, 33), 'Group ID is required'],
+  ['a person for a group', '555@s.whatsapp.net', distribution(32, 33), 'Invalid group ID'],
+  ['a long group id', `${'1'.repeat(60)}@g.us`, distribution(32, 33), 'Invalid group ID'],
+  ['no content', group, undefined, 'without a key'],
+  ['no keys', group, Buffer.of(0x33), 'Invalid key length'],
+  ['a long chain key', group, distribution(33, 33), 'Invalid key length'],
+  ['a long signing key', group, distribution(32, 34), 'Invalid key length'],
+])('a distribution with %s is refused', async (_, groupId, axolotlSenderKeyDistributionMessage, reason) => {
   const { repository, rows } = makeTestDevice()
-  const refused = repository.processSenderKeyDistributionMessage({ item: { groupId }, authorJid: meId })
-  await expect(refused).rejects.toThrow(reason)
+  const item = { groupId, axolotlSenderKeyDistributionMessage }
+  await expect(repository.processSenderKeyDistributionMessage({ item, authorJid: meId })).rejects.toThrow(reason)
   expect(rows.size).toBe(0)
 })

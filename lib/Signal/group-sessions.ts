@@ -23,6 +23,10 @@ type GroupSessions = Pick<
 
 const LONGEST_GROUP_ID = 64
 
+/** Both keys are stored as they come. The signing key may lack its type byte. */
+const hasKeyLengths = ({ chainKey, signatureKey }: SenderKeyDistributionMessage): boolean =>
+  chainKey?.length === 32 && (signatureKey?.length === 32 || signatureKey?.length === 33)
+
 /**
  * Messages to groups and to status are encrypted once, with a key of the sending device for that chat, which the others
  * get beforehand. A sender is known by the address that the caller uses; no LID takes its place.
@@ -55,6 +59,7 @@ export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
       }
       if (!bytes) throw new Error('Sender key distribution message without a key')
       const message = new SenderKeyDistributionMessage(bytes)
+      if (!hasKeyLengths(message)) throw new Error('Invalid key length in sender key distribution message')
       await withSenderKey(groupId, authorJid, name => builder.process(name, message))
     },
 

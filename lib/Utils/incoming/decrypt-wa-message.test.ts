@@ -1,5 +1,5 @@
 import { pino } from 'pino'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import type { SignalRepository } from '../../Types/signal'
 import type { BinaryNode } from '../../WABinary/types'
@@ -54,6 +54,7 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
     undefined,
     'no key',
   ],
+  ['a text behind other children', [...Array(9).fill({ tag: 'meta', attrs: {} }), enc('msg', text)], 'Yes!', undefined],
   ['an unknown kind', [enc('msmsg', text)], undefined, 'Unknown e2e type: msmsg'],
   ['plain text from a person', [plain], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
   ['nothing', [], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
@@ -76,6 +77,24 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
   expect(fullMessage.message?.conversation || undefined).toBe(said)
   expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
   expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
+})
+
+test.each([
+  ['sender keys', enc('msg', senderKey), { decrypted: 3, senderKeys: 3, logged: 3 }],
+  ['forgeries', enc('msg', 'Bad MAC'), { decrypted: 3, senderKeys: 0, logged: 3 }],
+  ['broken certificates', certificate(Buffer.of(10, 200)), { decrypted: 0, senderKeys: 0, logged: 1 }],
+])('of 300 %s in one stanza only the first few cause work', async (_, child, work) => {
+  const decryptMessage = vi.fn(repository.decryptMessage)
+  const processSenderKeyDistributionMessage = vi.fn(repository.processSenderKeyDistributionMessage)
+  const write = vi.fn()
+  const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net' }, content: Array(300).fill(child) }
+  const counting = { ...repository, decryptMessage, processSenderKeyDistributionMessage }
+  await decryptMessageNode(stanza, '100:7@s.whatsapp.net', '', counting, pino({}, { write })).decrypt()
+  expect({
+    decrypted: decryptMessage.mock.calls.length,
+    senderKeys: processSenderKeyDistributionMessage.mock.calls.length,
+    logged: write.mock.calls.length,
+  }).toEqual(work)
 })
 
 test.each([

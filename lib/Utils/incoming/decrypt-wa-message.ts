@@ -2,7 +2,7 @@ import { proto } from '../../../ZIZidur'
 import type { Logger } from '../../Types/logger'
 import type { MessageContent, WAMessage } from '../../Types/message'
 import type { SignalRepository } from '../../Types/signal'
-import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
+import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { unpadRandomMax16 } from '../records/message-plaintext'
@@ -77,6 +77,12 @@ async function learnAddress(
   return jid
 }
 
+/**
+ * An honest stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a
+ * sender-key row and a log line, so those beyond the first few are ignored.
+ */
+const MAX_PARTS = 3
+
 async function readContent(
   stanza: BinaryNode,
   { fullMessage, author, sender }: DecodedMessage,
@@ -85,12 +91,15 @@ async function readContent(
 ): Promise<void> {
   const { key } = fullMessage
   const jid = await learnAddress(stanza, author, repository, logger)
+  const children = getAllBinaryNodeChildren(stanza)
+  readVerifiedName(fullMessage, getBinaryNodeChild(stanza, 'verified_name')?.content, logger)
+  for (const { tag, attrs } of children) {
+    if (tag === 'unavailable' && attrs.type === 'view_once') key.isViewOnce = true
+    if (tag === 'enc' && attrs.count) fullMessage.retryCount = Number(attrs.count)
+  }
+
   const failures: string[] = []
-  for (const child of getAllBinaryNodeChildren(stanza)) {
-    if (child.tag === 'verified_name') readVerifiedName(fullMessage, child, logger)
-    if (child.tag === 'unavailable' && child.attrs.type === 'view_once') key.isViewOnce = true
-    if (child.tag === 'enc' && child.attrs.count) fullMessage.retryCount = Number(child.attrs.count)
-    if (!holdsMessage(child, sender)) continue
+  for (const child of children.filter(child => holdsMessage(child, sender)).slice(0, MAX_PARTS)) {
     try {
       const part = await openPart(child, { jid, author, sender }, repository)
       await learnSenderKey(part, fullMessage, author, repository, logger)
@@ -151,7 +160,7 @@ async function learnSenderKey(
   }
 }
 
-function readVerifiedName(message: WAMessage, { content }: BinaryNode, logger: Logger): void {
+function readVerifiedName(message: WAMessage, content: BinaryNode['content'], logger: Logger): void {
   if (!(content instanceof Uint8Array)) return
   try {
     const { details } = proto.VerifiedNameCertificate.decode(content)
