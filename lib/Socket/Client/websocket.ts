@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { settings } from '../../Defaults/settings'
 import { AbstractSocketClient } from './types'
@@ -10,6 +11,8 @@ const FORWARDED_EVENTS = ['close', 'error', 'upgrade', 'message', 'open', 'ping'
 
 export class WebSocketClient extends AbstractSocketClient {
   private socket: WebSocket | undefined
+  /** The TCP or TLS connection under it, from the upgrade on. */
+  private stream: Socket | undefined
 
   get isOpen(): boolean {
     return this.socket?.readyState === WebSocket.OPEN
@@ -35,10 +38,17 @@ export class WebSocketClient extends AbstractSocketClient {
       closeTimeout: CLOSE_TIMEOUT_MS,
       agent,
     }
-    this.socket = new WebSocket(this.url, socketOptions)
-    this.socket.setMaxListeners(0)
+    const socket = new WebSocket(this.url, socketOptions)
+    this.socket = socket
+    socket.setMaxListeners(0)
+    socket.once('upgrade', ({ socket: stream }) => {
+      this.stream = stream
+      // Half closed (the peer's FIN, or ours after both close frames), it is of no more use. `ws` would say nothing
+      // until the other half has closed too, which on a dead link takes its whole time limit.
+      for (const halfClosed of ['end', 'finish']) stream.once(halfClosed, () => socket.terminate())
+    })
     for (const event of FORWARDED_EVENTS) {
-      this.socket.on(event, (...values: unknown[]) => this.emit(event, ...values))
+      socket.on(event, (...values: unknown[]) => this.emit(event, ...values))
     }
   }
 
@@ -58,7 +68,9 @@ export class WebSocketClient extends AbstractSocketClient {
   }
 
   send(data: Uint8Array, written: (error?: Error | null) => void): boolean {
-    this.socket?.send(data, written)
-    return this.socket !== undefined
+    const { socket, stream } = this
+    // Node reports no error for the write that was under way when its stream was destroyed
+    socket?.send(data, error => written(error ?? (stream?.destroyed ? new Error('The write was cut off') : undefined)))
+    return socket !== undefined
   }
 }

@@ -10,7 +10,7 @@ import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { USER_SERVER_JID } from '../../WABinary'
 import { WebSocketClient } from '../Client'
 import { logger, memoryStore } from '../test-core'
-import { makeSocket } from './index'
+import { type CoreSocket, makeSocket } from './index'
 
 const random = seededRandom()
 
@@ -64,7 +64,7 @@ async function pair(): Promise<AuthState> {
 }
 
 /** Nothing of a socket that has ended may ever run again. */
-async function expectNothingLeft({ ws }: ReturnType<typeof makeSocket>): Promise<void> {
+async function expectNothingLeft({ ws }: CoreSocket): Promise<void> {
   await vi.waitFor(() => expect(vi.getTimerCount()).toBe(0))
   expect(ws.eventNames()).toEqual(['error'])
 }
@@ -126,12 +126,23 @@ test.each<[string, number, (connection: Connection) => void]>([
   ['Connection Failure', 403, connection => connection.fail(403)],
   ['Connection Terminated by Server', 428, connection => connection.send({ tag: 'xmlstreamend', attrs: {} })],
   ['Connection Terminated', 428, connection => connection.cut()],
+  [
+    'Connection Terminated',
+    428,
+    ({ socket }) => {
+      // A close frame, and then the link dies: the TCP connection is never closed
+      socket.pause()
+      socket.close()
+    },
+  ],
 ])('ends with "%s" (%d), once, and fails what still waits', async (message, statusCode, misbehave) => {
   const { socket, open, closed, updates } = connect(await pair())
   await open
   const waiting = expect(socket.waitForMessage('never', 0)).rejects.toMatchObject({ message: 'Connection Closed' })
-  misbehave(service.connection!)
+  const link = service.connection!
+  misbehave(link)
   expect(await closed).toMatchObject({ message, output: { statusCode } })
+  link.cut()
   await waiting
   await socket.end(new Error('a later cause'))
   expect(updates.filter(({ connection }) => connection === 'close')).toHaveLength(1)
@@ -166,13 +177,42 @@ test('ends when the upgrade is refused, the hello is not written or not answered
 
   const deaf = connect(auth)
   await deaf.open
-  const speak = service.silence(() => true)
+  // A dead link answers no close frame either, and the clock stands still from the last tick on
+  const deadLink = service.connection!
+  deadLink.socket.pause()
   await vi.advanceTimersByTimeAsync(30_000)
   expect(deaf.updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await deaf.closed).toMatchObject({ message: 'Connection was lost', output: { statusCode: 408 } })
-  speak()
+  deadLink.cut()
   await expectNothingLeft(deaf.socket)
+})
+
+test('a stanza is judged by its own write, not by its neighbours or the end of the socket', async () => {
+  const { socket, open } = connect(await pair())
+  await open
+  const before = service.received('presence').length
+  const tooLarge = socket.sendNode({ tag: 'message', attrs: {}, content: Buffer.alloc(2 ** 24) })
+  await expect(tooLarge).rejects.toThrow('do not fit into a frame')
+
+  await Promise.all([socket.sendNode({ tag: 'presence', attrs: { type: 'unavailable' } }), socket.end()])
+  await service.hasReceived('presence', before + 1)
+  await expectNothingLeft(socket)
+})
+
+test.each<[string, (socket: CoreSocket, link: Connection) => unknown]>([
+  ['breaks', (_, link) => link.cut()],
+  ['is ended', socket => Promise.all([socket.end(), vi.advanceTimersByTimeAsync(5000)])],
+])('a frame that is half written when the link %s has failed', async (_name, lose) => {
+  const { socket, open, closed } = connect(await pair())
+  await open
+  const link = service.connection!
+  link.socket.pause()
+  const failed = expect(socket.sendRawMessage(Buffer.alloc(16e6))).rejects.toThrow('Connection Closed')
+  await lose(socket, link)
+  await Promise.all([failed, closed])
+  link.cut()
+  await expectNothingLeft(socket)
 })
 
 test('the service may answer before the transport confirms what was sent', async () => {

@@ -35,6 +35,12 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
   ev.destroy()
 }
 
+/** Ends a socket whose link is lost. No close frame would be answered, and the app would wait for that in vain. */
+export function endLost(connection: Connection, error: Error): Promise<void> {
+  connection.ws.terminate()
+  return end(connection, error)
+}
+
 async function runEndHandler({ logger }: Connection, handler: EndHandler, error: Error | undefined): Promise<void> {
   try {
     await promiseTimeout(END_HANDLER_TIMEOUT_MS, (resolve, reject) => {
@@ -73,7 +79,7 @@ async function keepAlive(connection: Connection): Promise<void> {
   const { ws, logger, config, ending } = connection
   connection.lastReceived ??= Date.now()
   if (Date.now() - connection.lastReceived > config.keepAliveIntervalMs + KEEP_ALIVE_GRACE_MS) {
-    return end(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
+    return endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
   }
   if (!ws.isOpen) return logger.warn('keep alive called when WS not open')
 

@@ -11,7 +11,7 @@ import { makeEventBuffer } from '../../Utils/records/event-buffer'
 import type { BinaryNode } from '../../WABinary/types'
 import { WebSocketClient } from '../Client'
 import type { Connection } from './connection'
-import { end, loginFailure, streamError, webSocketError } from './lifecycle'
+import { end, endLost, loginFailure, streamError, webSocketError } from './lifecycle'
 import { onPairDevice, onPairSuccess } from './pairing'
 import { pnFromLIDUSync } from './queries'
 import { onMessageReceived } from './routing'
@@ -68,7 +68,7 @@ function listen(connection: Connection): void {
   const { connectionClosed, multideviceMismatch } = DisconnectReason
 
   ws.on('message', (data: Buffer) => onMessageReceived(connection, data))
-  ws.on('error', (error: Error) => end(connection, webSocketError(error)))
+  ws.on('error', (error: Error) => endLost(connection, webSocketError(error)))
   // The reason for the close may be in a stanza that is still being read
   ws.on('close', () => connection.reading.then(() => endWith('Connection Terminated', connectionClosed)))
   startSession(connection)

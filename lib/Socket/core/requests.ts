@@ -1,5 +1,5 @@
 import { DEF_TAG_PREFIX } from '../../Defaults/constants'
-import { requireAnswer } from '../../Utils/common/timing'
+import { promiseTimeout, requireAnswer } from '../../Utils/common/timing'
 import { encodeBinaryNode } from '../../WABinary/encode'
 import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
@@ -11,15 +11,17 @@ export const generateMessageTag = ({ requestIds }: Connection): string => `${req
 
 /**
  * Sends one frame and waits until it is written. The frame is encrypted and handed over in the calling step, because
- * the service counts the frames: two that changed places could not be read.
+ * the service counts the frames: two that changed places could not be read. From then on only the write or its time
+ * limit decides: an orderly end still delivers what was handed over before it.
  */
 export async function sendRawMessage(connection: Connection, data: Uint8Array): Promise<void> {
-  const { ws, noise, config } = connection
-  if (!ws.isOpen) throw connectionClosed()
+  const { ws, noise, config, ending } = connection
+  if (!ws.isOpen || ending.signal.aborted) throw connectionClosed()
+  // Data too large for a frame fails here, before it has used a nonce: the link is unharmed
+  const frame = noise.encodeFrame(data)
   try {
-    await waitOn<void>(connection, config.connectTimeoutMs, (resolve, reject) => {
-      ws.send(noise.encodeFrame(data), error => (error ? reject(error) : resolve()))
-      return undefined
+    await promiseTimeout<void>(config.connectTimeoutMs, (resolve, reject) => {
+      ws.send(frame, error => (error ? reject(ws.isOpen ? error : connectionClosed(error)) : resolve()))
     })
   } catch (error) {
     // Whoever hears that it failed may send it again: it must not leave after all when the link recovers

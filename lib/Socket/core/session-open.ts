@@ -6,7 +6,7 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/gen
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { attempt, type Connection, emit, nextEvent } from './connection'
-import { end, startKeepAliveRequest, waitForSocketOpen, webSocketError } from './lifecycle'
+import { endLost, startKeepAliveRequest, waitForSocketOpen, webSocketError } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
 
@@ -16,8 +16,9 @@ const { HandshakeMessage, ClientPayload } = proto
 export function startSession(connection: Connection): void {
   connection.handshake = waitForSocketOpen(connection).then(() => validateConnection(connection))
   connection.handshake.catch(err => {
-    if (!connection.ending.signal.aborted) connection.logger.error({ err }, 'error in validating connection')
-    return end(connection, err)
+    if (connection.ending.signal.aborted) return
+    connection.logger.error({ err }, 'error in validating connection')
+    return endLost(connection, err)
   })
 }
 
