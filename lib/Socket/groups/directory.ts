@@ -4,54 +4,78 @@ import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generi
 import type { BinaryNode } from '../../WABinary/types'
 import type { ChatsSocket } from '../chats'
 import { emit } from '../emit'
+import { node } from '../nodes'
 import type { Querying } from '../query-answered'
 import { extractGroupMetadata } from './metadata'
 import { participantNodes } from './participants'
-import { GROUP_SERVER_JID, groupRequest, node } from './request'
+import { GROUP_SERVER_JID, groupRequest } from './request'
 
 export async function groupMetadata({ query }: Querying, jid: string): Promise<GroupMetadata> {
-  return extractGroupMetadata(await query(groupRequest('get', jid, node('query', { request: 'interactive' }))))
+  return extractGroupMetadata(await query(metadataRequest(jid)))
 }
+
+export const metadataRequest = (jid: string) => groupRequest('get', jid, node('query', { request: 'interactive' }))
 
 export async function groupCreate(
   { query }: Querying,
   subject: string,
   participants: string[],
 ): Promise<GroupMetadata> {
-  const create = node('create', { subject, key: generateMessageIDV2() }, participantNodes(participants))
-  return extractGroupMetadata(await query(groupRequest('set', GROUP_SERVER_JID, create)))
+  return extractGroupMetadata(await query(createRequest(subject, participantNodes(participants))))
 }
 
-type Directory = Pick<ChatsSocket, 'query' | 'ev' | 'cleanDirtyBits' | 'onUnexpectedError'>
+export const createRequest = (subject: string, content: BinaryNode[]) =>
+  groupRequest('set', GROUP_SERVER_JID, node('create', { subject, key: generateMessageIDV2() }, content))
 
-/** Every group that the account is in, by address. Whoever listens hears of them too. */
-export async function groupFetchAllParticipating(socket: Directory): Promise<Record<string, GroupMetadata>> {
-  return announceGroups(socket, await queryParticipating(socket))
+export type Directory = Pick<ChatsSocket, 'query' | 'ev' | 'cleanDirtyBits' | 'onUnexpectedError'>
+
+/** Reads the groups, or the communities, from the answer to a "participating" request. */
+type ReadListing<Metadata> = (answer: BinaryNode | undefined, socket: Directory) => Metadata[]
+
+/** Every group that the account is in, by JID. They are emitted as "groups.update" too. */
+export const groupFetchAllParticipating = (socket: Directory): Promise<Record<string, GroupMetadata>> =>
+  fetchParticipating(socket, readGroups)
+
+export const onDirtyGroups = (socket: Directory, stanza: BinaryNode): Promise<void> =>
+  refetchWhenDirty(socket, stanza, 'groups', readGroups)
+
+export async function fetchParticipating<Metadata extends GroupMetadata>(
+  socket: Directory,
+  read: ReadListing<Metadata>,
+): Promise<Record<string, Metadata>> {
+  return announce(socket, read(await queryParticipating(socket), socket))
 }
 
-/** The service says that something about groups has changed, but not what. */
-export async function onDirtyGroups(socket: Directory, stanza: BinaryNode): Promise<void> {
-  if (getBinaryNodeChild(stanza, 'dirty')?.attrs.type !== 'groups') return
+/** A dirty bit says that something of its type has changed, but not what. */
+export async function refetchWhenDirty(
+  socket: Directory,
+  stanza: BinaryNode,
+  type: 'groups' | 'communities',
+  read: ReadListing<GroupMetadata>,
+): Promise<void> {
+  if (getBinaryNodeChild(stanza, 'dirty')?.attrs.type !== type) return
   const answer = await queryParticipating(socket)
-  // Without an answer the mark stays, and the service will say it again
+  // Without an answer the bit stays set, and the service will report it again
   if (!answer) return
-  announceGroups(socket, answer)
-  await socket.cleanDirtyBits('groups')
+  announce(socket, read(answer, socket))
+  await socket.cleanDirtyBits(type)
 }
 
 const queryParticipating = ({ query }: Querying) =>
   query(groupRequest('get', GROUP_SERVER_JID, node('participating', {}, [node('participants'), node('description')])))
 
-function announceGroups(socket: Directory, answer: BinaryNode | undefined): Record<string, GroupMetadata> {
-  const groups = new Map<string, GroupMetadata>()
-  for (const group of getBinaryNodeChildren(getBinaryNodeChild(answer, 'groups'), 'group')) {
+const readGroups: ReadListing<GroupMetadata> = (answer, socket) =>
+  getBinaryNodeChildren(getBinaryNodeChild(answer, 'groups'), 'group').flatMap(group => {
     try {
-      const metadata = extractGroupMetadata(node('result', {}, [group]))
-      groups.set(metadata.id, metadata)
+      return extractGroupMetadata(node('result', {}, [group]))
     } catch (error) {
       socket.onUnexpectedError(error, 'reading one of the groups')
+      return []
     }
-  }
-  emit(socket, 'groups.update', [...groups.values()])
-  return Object.fromEntries(groups)
+  })
+
+function announce<Metadata extends GroupMetadata>(socket: Directory, listing: Metadata[]): Record<string, Metadata> {
+  const byJid = new Map(listing.map(metadata => [metadata.id, metadata]))
+  emit(socket, 'groups.update', [...byJid.values()])
+  return Object.fromEntries(byJid)
 }

@@ -3,9 +3,9 @@ import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
+import { node } from '../nodes'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { type GroupsSocket, makeGroupsSocket } from './index'
-import { node } from './request'
 
 vi.mock('../core')
 

@@ -6,10 +6,11 @@ import { toNumber, unixTimestampSeconds } from '../../Utils/common/numbers'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { ChatsSocket } from '../chats'
 import { emit } from '../emit'
+import { node } from '../nodes'
 import { type Querying, queryAnswered } from '../query-answered'
 import { extractGroupMetadata } from './metadata'
 import { participantNodes } from './participants'
-import { GROUP_SERVER_JID, groupRequest, node } from './request'
+import { GROUP_SERVER_JID, groupRequest } from './request'
 
 /** The code in the group's invitation link. */
 export async function groupInviteCode({ query }: Querying, jid: string): Promise<string | undefined> {

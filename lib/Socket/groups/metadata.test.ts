@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BinaryNode } from '../../WABinary/types'
+import { node } from '../nodes'
 import { extractGroupMetadata } from './metadata'
-import { node } from './request'
 
 const answer = (...content: BinaryNode[]) => node('iq', {}, content)
 

@@ -6,19 +6,23 @@ import { trimUndefined } from '../../Utils/common/generics'
 import { getBinaryNodeChild, getBinaryNodeChildren, getBinaryNodeChildString } from '../../WABinary/generic-utils'
 import { isLidUser, isPnUser, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { numberIn } from '../nodes'
 
 /** Reads the group in a node: the answer to a request, or the news that a group was created. */
 export function extractGroupMetadata(parent: BinaryNode | undefined): GroupMetadata {
   const group = getBinaryNodeChild(parent, 'group')
   if (!group) throw missingGroup(parent)
-  const { attrs } = group
-  if (!attrs.id) throw new StatusError('Invalid group metadata response: missing group id', { data: group })
+  if (!group.attrs.id) throw new StatusError('Invalid group metadata response: missing group id', { data: group })
+  return readGroup(group)
+}
 
+export function readGroup(group: BinaryNode): GroupMetadata {
+  const { attrs } = group
   const has = (tag: string) => getBinaryNodeChild(group, tag) !== undefined
   const description = getBinaryNodeChild(group, 'description')
   const participants = getBinaryNodeChildren(group, 'participant').map(readParticipant)
   return trimUndefined<GroupMetadata>({
-    id: attrs.id.includes('@') ? attrs.id : jidEncode(attrs.id, GROUP_SERVER),
+    id: groupJidOf(attrs.id ?? ''),
     notify: attrs.notify,
     addressingMode: attrs.addressing_mode === 'lid' ? WAMessageAddressingMode.LID : WAMessageAddressingMode.PN,
     subject: attrs.subject,
@@ -67,9 +71,7 @@ export const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant
     admin: attrs.type || null,
   })
 
-const userIn = (jid: string | undefined) => (jid ? jidNormalizedUser(jid) : undefined)
+/** The service gives a group's id as a whole JID or as its user part. */
+export const groupJidOf = (id: string): string => (id.includes('@') ? id : jidEncode(id, GROUP_SERVER))
 
-function numberIn(text: string | undefined): number | undefined {
-  const number = text ? Number(text) : Number.NaN
-  return Number.isNaN(number) ? undefined : number
-}
+export const userIn = (jid: string | undefined) => (jid ? jidNormalizedUser(jid) : undefined)

@@ -1,7 +1,8 @@
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { node } from '../nodes'
 import { type Querying, queryAnswered } from '../query-answered'
-import { GROUP_SERVER_JID, groupRequest, node } from './request'
+import { changeGroup, GROUP_SERVER_JID, groupRequest } from './request'
 
 /** What became of one person in a change: "200", or the code with which the service refused it. */
 export interface ParticipantResult {
@@ -9,20 +10,27 @@ export interface ParticipantResult {
   jid: string | undefined
 }
 
-export async function groupParticipantsUpdate(
+export type MembershipAction = 'add' | 'remove' | 'promote' | 'demote'
+
+export const groupParticipantsUpdate = (
   socket: Querying,
   jid: string,
   participants: string[],
-  action: 'add' | 'remove' | 'promote' | 'demote',
+  action: MembershipAction,
+) => changeMembership(socket, jid, node(action, {}, participantNodes(participants)))
+
+/** The answer lists the results under the tag of the action. */
+export async function changeMembership(
+  socket: Querying,
+  jid: string,
+  action: BinaryNode,
 ): Promise<(ParticipantResult & { content: BinaryNode })[]> {
-  const answer = await queryAnswered(socket, groupRequest('set', jid, node(action, {}, participantNodes(participants))))
-  return resultsIn(getBinaryNodeChild(answer, action))
+  const answer = await queryAnswered(socket, groupRequest('set', jid, action))
+  return resultsIn(getBinaryNodeChild(answer, action.tag))
 }
 
-export async function groupLeave(socket: Querying, id: string): Promise<void> {
-  const leave = node('leave', {}, [node('group', { id })])
-  await queryAnswered(socket, groupRequest('set', GROUP_SERVER_JID, leave))
-}
+export const groupLeave = (socket: Querying, id: string): Promise<void> =>
+  changeGroup(socket, GROUP_SERVER_JID, node('leave', {}, [node('group', { id })]))
 
 /** Who waits to be let in. */
 export async function groupRequestParticipantsList(
