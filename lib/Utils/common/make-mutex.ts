@@ -26,3 +26,23 @@ export function makeKeyedMutex() {
     },
   }
 }
+
+/**
+ * The same for tasks that need several keys. A task takes its place in all their queues in the calling step, so no two
+ * tasks can deadlock.
+ */
+export function makeMultiKeyMutex() {
+  const last = new Map<string, Promise<void>>()
+
+  return {
+    mutex<T>(keys: string[], task: Task<T>): Promise<T> {
+      const result = Promise.all(keys.map(key => last.get(key))).then(task)
+      const release = () => {
+        for (const key of keys) if (last.get(key) === released) last.delete(key)
+      }
+      const released = result.then(release, release)
+      for (const key of keys) last.set(key, released)
+      return result
+    },
+  }
+}

@@ -179,6 +179,20 @@ test('writes of one type reach the store in the order in which they were asked f
   expect(written).toEqual(['1', '2', '3'])
 })
 
+test('writes of one session keep their order, and hold up no other session', async () => {
+  let release = () => {}
+  const slowDisk = new Promise<void>(resolve => {
+    release = resolve
+  })
+  const { rows, store } = memoryStore(data => data.session?.x === null && slowDisk)
+  const keys = addTransactionCapability(store, logger, options)
+  const both = Promise.all([keys.set({ session: { x: null } }), keys.set({ session: { x: Buffer.of(1) } })])
+  await keys.set({ session: { y: Buffer.of(2) } })
+  release()
+  await both
+  expect(Object.fromEntries(rows)).toEqual({ 'session x': Buffer.of(1), 'session y': Buffer.of(2) })
+})
+
 describe('a commit that fails every time', () => {
   afterEach(() => vi.useRealTimers())
 

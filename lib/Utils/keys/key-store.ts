@@ -10,7 +10,7 @@ import type {
 } from '../../Types/auth'
 import type { CacheStore } from '../../Types/config'
 import type { Logger } from '../../Types/logger'
-import { makeKeyedMutex, makeMutex } from '../common/make-mutex'
+import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from '../common/make-mutex'
 import { makeTimedCache } from '../common/timed-cache'
 import { allEnded, pause } from '../common/waiting'
 import { acceptPreKeys, validateDeletions } from './pre-key-manager'
@@ -58,7 +58,7 @@ export function addTransactionCapability(
   const owner = Symbol('key store')
   const transactionLocks = makeKeyedMutex()
   const readLocks = makeKeyedMutex()
-  const inTurn = makeWriteQueues()
+  const { mutex: inTurn } = makeMultiKeyMutex()
   const place = placeOf(store)
 
   async function readInTransaction(transaction: Transaction, type: SignalKeyType, ids: string[]): Promise<Entries> {
@@ -102,6 +102,12 @@ export function addTransactionCapability(
       }),
     )
     await allEnded(writes)
+  }
+
+  /** Queued by row, not by type: one guest's session does not wait for the writes of a thousand others. */
+  function writeRatchets(data: SignalDataSet): Promise<void> {
+    const rows = typesOf(data).flatMap(type => Object.keys(data[type] ?? {}).map(id => `${type} ${id}`))
+    return inTurn(rows, async () => store.set(data))
   }
 
   async function commit({ mutations, storeReads }: Transaction): Promise<void> {
@@ -174,7 +180,7 @@ export function addTransactionCapability(
       const transaction = currentTransaction()
       if (transaction && others) holdBack(transaction, others)
       await commitOfSpentTransaction()
-      await allEnded([ratchets && store.set(ratchets), !transaction && others && writeEachType(others)])
+      await allEnded([ratchets && writeRatchets(ratchets), !transaction && others && writeEachType(others)])
     },
 
     async transaction(work, key) {
@@ -202,20 +208,6 @@ function placeOf(store: SignalKeyStore): string {
   const name = namesOfStores.get(store) ?? `unnamed store ${++unnamedStores}`
   namesOfStores.set(store, name)
   return name
-}
-
-/**
- * One queue for each type of entry. A task for several types takes its place in all their queues in one step, so no two
- * tasks can wait for each other.
- */
-function makeWriteQueues() {
-  const last = new Map<SignalKeyType, Promise<unknown>>()
-  return <T>(types: SignalKeyType[], task: () => Promise<T>): Promise<T> => {
-    const result = Promise.all(types.map(type => last.get(type))).then(task)
-    const ended = result.catch(() => {})
-    for (const type of types) last.set(type, ended)
-    return result
-  }
 }
 
 const typesOf = (data: SignalDataSet) => Object.keys(data) as SignalKeyType[]

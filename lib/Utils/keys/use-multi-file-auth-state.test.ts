@@ -1,14 +1,23 @@
 import { spawn } from 'node:child_process'
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
+import { pino } from 'pino'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { seededRandom } from '../../../dev/random'
 import { proto } from '../../../ZIZidur'
+import { addTransactionCapability } from './key-store'
 import { useMultiFileAuthState } from './use-multi-file-auth-state'
 
 const random = seededRandom()
+
+const logger = pino({ level: 'silent' })
+const syncKey = proto.Message.AppStateSyncKeyData.fromObject({
+  keyData: Buffer.of(1, 2),
+  fingerprint: { rawId: 3, deviceIndexes: [0, 1] },
+  timestamp: '1700000000000',
+})
 
 let home = ''
 beforeEach(async () => {
@@ -23,10 +32,9 @@ test('credentials and entries survive a second opening, each in its file', async
 
   first.state.creds.me = { id: '1:2@s.whatsapp.net' }
   await first.saveCreds()
-  const keyData = proto.Message.AppStateSyncKeyData.create({ keyData: Buffer.of(1, 2), timestamp: 7 })
   await first.state.keys.set({
     'pre-key': { 17: { private: Buffer.of(3), public: Buffer.of(4) } },
-    'app-state-sync-key': { 'AA/B': keyData },
+    'app-state-sync-key': { 'AA/B': syncKey },
     'sender-key': { 'group@g.us::1::0': Buffer.of(5) },
   })
   expect((await readdir(folder)).sort()).toEqual([
@@ -38,14 +46,69 @@ test('credentials and entries survive a second opening, each in its file', async
   expect(await readFile(join(folder, 'pre-key-17.json'), 'utf8')).toBe(
     '{"private":{"type":"Buffer","data":"Aw=="},"public":{"type":"Buffer","data":"BA=="}}',
   )
+  expect(await readFile(join(folder, 'app-state-sync-key-AA__B.json'), 'utf8')).toBe(
+    '{"keyData":"AQI=","fingerprint":{"rawId":3,"deviceIndexes":[0,1]},"timestamp":"1700000000000"}',
+  )
+  expect(await readFile(join(folder, 'sender-key-group@g.us--1--0.json'), 'utf8')).toBe(
+    '{"type":"Buffer","data":"BQ=="}',
+  )
 
   const { state } = await useMultiFileAuthState(folder)
   expect(state.creds).toEqual(first.state.creds)
-  const key = (await state.keys.get('app-state-sync-key', ['AA/B']))['AA/B']
-  expect(Buffer.from(key?.keyData ?? [])).toEqual(Buffer.of(1, 2))
+  expect(await state.keys.get('app-state-sync-key', ['AA/B'])).toEqual({ 'AA/B': syncKey })
 
   await state.keys.set({ 'pre-key': { 17: null, 18: null } })
   expect(await state.keys.get('pre-key', ['17', '18'])).toEqual({ 17: null, 18: null })
+})
+
+test('reads an app-state key as earlier versions stored it', async () => {
+  await writeFile(
+    join(home, 'app-state-sync-key-old.json'),
+    '{"keyData":{"type":"Buffer","data":"AQI="},"fingerprint":{"rawId":3,"deviceIndexes":[0,1]},' +
+      '"timestamp":{"low":-807049216,"high":395,"unsigned":false}}',
+  )
+  const { state } = await useMultiFileAuthState(home)
+  expect(await state.keys.get('app-state-sync-key', ['old'])).toEqual({ old: syncKey })
+})
+
+test('what is done to one entry is done in the order of the calls', async () => {
+  const { keys } = (await useMultiFileAuthState(home)).state
+  const many = Object.fromEntries(Array.from({ length: 100 }, (_, id) => [id, Buffer.of(0)]))
+  const read = async () => (await keys.get('session', ['x'])).x
+  const steps = await Promise.all([
+    keys.set({ session: { ...many, x: Buffer.of(1) } }),
+    read(),
+    keys.set({ session: { x: null } }),
+    read(),
+    keys.set({ session: { x: Buffer.of(2) } }),
+  ])
+  expect([steps[1], steps[3], await read()]).toEqual([Buffer.of(1), null, Buffer.of(2)])
+})
+
+test('an entry that moves keeps its old file when the new one cannot be written', async () => {
+  const { keys } = (await useMultiFileAuthState(home)).state
+  await keys.set({ session: { old: Buffer.of(1) } })
+  await mkdir(join(home, 'session-new.json'))
+  await expect(keys.set({ session: { old: null, new: Buffer.of(1) } })).rejects.toThrow('EISDIR')
+  expect(await keys.get('session', ['old'])).toEqual({ old: Buffer.of(1) })
+})
+
+test('sockets on one folder share their row locks, by whatever path they opened it', async () => {
+  await mkdir(join(home, 'auth'))
+  await symlink(join(home, 'auth'), join(home, 'link'))
+  const open = async (name: string) => {
+    const { state } = await useMultiFileAuthState(join(home, name))
+    return addTransactionCapability(state.keys, logger, { maxCommitRetries: 1 })
+  }
+  const sockets = [await open('auth'), await open('link')]
+  const ratchets = sockets.map(keys =>
+    keys.withRowLock('session', 'x', async () => {
+      const { x } = await keys.get('session', ['x'])
+      await keys.set({ session: { x: Buffer.of((x?.[0] ?? 0) + 1) } })
+    }),
+  )
+  await Promise.all(ratchets)
+  expect(await sockets[0]!.get('session', ['x'])).toEqual({ x: Buffer.of(2) })
 })
 
 test('no id leads out of the folder or is too long for a file', async () => {

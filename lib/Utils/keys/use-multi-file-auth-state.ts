@@ -6,7 +6,7 @@ import type { AuthenticationCreds, AuthState, SignalDataSet, SignalDataTypeMap, 
 import { inBatches } from '../common/waiting'
 import { initAuthCreds } from './auth-utils'
 import { BufferJSON } from './buffer-json'
-import { readWholeFile, removeFile, writeWholeFile } from './whole-files'
+import { changeFiles, readWholeFile } from './whole-files'
 
 export interface MultiFileAuthState {
   state: AuthState
@@ -40,18 +40,17 @@ export async function useMultiFileAuthState(folder: string): Promise<MultiFileAu
         set: data => writeEntries(place, data),
       },
     },
-    saveCreds: () => writeWholeFile(credsPath, () => toJson(creds), { flush: true }),
+    saveCreds: () => changeFiles([{ path: credsPath, text: () => toJson(creds), flush: true }]),
   }
 }
 
-/** New values are on disk before old ones go: whoever moves an entry never has neither. */
 async function writeEntries(place: string, data: SignalDataSet): Promise<void> {
   const entries = Object.entries(data).flatMap(([type, ofType]) =>
     Object.entries(ofType).map(([id, value]) => ({ path: join(place, fileNameOf(type, id)), value })),
   )
-  const [written, removed] = [entries.filter(({ value }) => value), entries.filter(({ value }) => !value)]
-  await inBatches(written, ({ path, value }) => writeWholeFile(path, () => toJson(value)))
-  await inBatches(removed, ({ path }) => removeFile(path))
+  const written = entries.filter(({ value }) => value).map(({ path, value }) => ({ path, text: () => toJson(value) }))
+  const removed = entries.filter(({ value }) => !value).map(({ path }) => path)
+  await changeFiles(written, removed)
 }
 
 const LONGEST_FILE_NAME = 200
@@ -67,7 +66,9 @@ function fileNameOf(type: string, id: string): string {
   return `${type}~${createHash('sha256').update(id, 'utf16le').digest('hex')}.json`
 }
 
-const toJson = (value: unknown) => JSON.stringify(BufferJSON.replacer('', value), BufferJSON.replacer)
+/** Bare bytes skip a Buffer's slow `toJSON`. Anything else keeps its own: a schema record's gives base64 and decimals. */
+const toJson = (value: unknown) =>
+  JSON.stringify(value instanceof Uint8Array ? BufferJSON.replacer('', value) : value, BufferJSON.replacer)
 
 async function readJson(path: string): Promise<unknown> {
   const text = await readWholeFile(path)

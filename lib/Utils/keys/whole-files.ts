@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { rename, unlink, writeFile } from 'node:fs/promises'
 import { Semaphore } from 'async-mutex'
-import { makeKeyedMutex } from '../common/make-mutex'
+import { makeMultiKeyMutex } from '../common/make-mutex'
+import { inBatches } from '../common/waiting'
 
 /**
  * Files that are whole or absent, whenever the process dies. What is done to one file is done one at a time, in the
@@ -9,10 +10,7 @@ import { makeKeyedMutex } from '../common/make-mutex'
  */
 const MAX_OPEN_FILES = 32
 const openFiles = new Semaphore(MAX_OPEN_FILES)
-const fileLocks = makeKeyedMutex()
-
-const inTurn = <T>(path: string, work: () => Promise<T>): Promise<T> =>
-  fileLocks.mutex(path, () => openFiles.runExclusive(work))
+const fileLocks = makeMultiKeyMutex()
 
 const ifMissing = <T>(result: T) => {
   return (error: NodeJS.ErrnoException): T => {
@@ -26,7 +24,7 @@ const ifMissing = <T>(result: T) => {
  * hand such a small file to another thread takes twenty times as long as to read it.
  */
 export const readWholeFile = (path: string): Promise<string | undefined> =>
-  fileLocks.mutex(path, () => {
+  fileLocks.mutex([path], () => {
     try {
       return readFileSync(path, 'utf8')
     } catch (error) {
@@ -34,12 +32,23 @@ export const readWholeFile = (path: string): Promise<string | undefined> =>
     }
   })
 
-/** Takes the text when the file's turn has come. `flush` makes it outlast a power cut too. */
-export const writeWholeFile = (path: string, text: () => string, options?: { flush: boolean }): Promise<void> =>
-  inTurn(path, async () => {
-    const beside = `${path}.tmp`
-    await writeFile(beside, text(), { mode: 0o600, ...options })
-    await rename(beside, path)
+export interface FileWrite {
+  path: string
+  /** Asked for when the file's turn has come. */
+  text: () => string
+  /** Makes the file outlast a power cut too. */
+  flush?: boolean
+}
+
+/** Removes nothing before all the new files are on disk: whoever moves an entry never has neither. */
+export const changeFiles = (written: FileWrite[], removed: string[] = []): Promise<void> =>
+  fileLocks.mutex([...written.map(({ path }) => path), ...removed], async () => {
+    await inBatches(written, write => openFiles.runExclusive(() => writeAtomically(write)))
+    await inBatches(removed, path => unlink(path).catch(ifMissing(undefined)))
   })
 
-export const removeFile = (path: string): Promise<void> => inTurn(path, () => unlink(path).catch(ifMissing(undefined)))
+async function writeAtomically({ path, text, flush = false }: FileWrite): Promise<void> {
+  const beside = `${path}.tmp`
+  await writeFile(beside, text(), { mode: 0o600, flush })
+  await rename(beside, path)
+}
