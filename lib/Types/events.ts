@@ -115,6 +115,8 @@ export interface BufferedEvents {
   }
   chatUpserts: Map<string, Chat>
   chatUpdates: Map<string, ChatUpdate>
+  /** Updates whose condition can't be decided before their chat has come, oldest first. They outlast a flush. */
+  waitingChatUpdates: Map<string, ChatUpdate[]>
   chatDeletes: Set<string>
   contactUpserts: Map<string, Contact>
   contactUpdates: Map<string, Partial<Contact>>

@@ -1,6 +1,6 @@
 import { pino } from 'pino'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { ZodadezEventMap } from '../../Types/events'
+import type { BufferedEvents, ZodadezEventMap } from '../../Types/events'
 import type { WAMessage } from '../../Types/message'
 import { type EventBuffer, makeEventBuffer } from './event-buffer'
 
@@ -206,6 +206,26 @@ describe('what is held becomes one event of each kind', () => {
     ev.emit('chats.upsert', [{ id: 'yes' }, { id: 'no' }])
     ev.flush()
     expect(delivered).toEqual([{ 'chats.upsert': [{ id: 'yes', archived: true }, { id: 'no' }] }])
+  })
+
+  test('updates that wait for one chat are each applied by their own condition, and hold up no plain update', () => {
+    const once = (holds: boolean) => (held: BufferedEvents) => (held.historySets.chats.has('c') ? holds : undefined)
+    ev.buffer()
+    ev.emit('chats.update', [{ id: 'c', name: 'before' }])
+    ev.emit('chats.update', [
+      { id: 'c', pinned: 5, conditional: once(true) },
+      { id: 'c', unreadCount: -1, conditional: once(false) },
+      { id: 'c', muteEndTime: 9, conditional: once(true) },
+      { id: 'c', archived: true, conditional: once(true) },
+    ])
+    ev.emit('chats.update', [{ id: 'c', archived: false }])
+    ev.flush()
+    expect(delivered).toEqual([{ 'chats.update': [{ id: 'c', name: 'before', archived: false }] }])
+
+    ev.buffer()
+    emit(history({ chats: [{ id: 'c' }] }))
+    ev.flush()
+    expect(delivered[1]?.['messaging-history.set']?.chats).toEqual([{ id: 'c', pinned: 5, muteEndTime: 9 }])
   })
 })
 

@@ -108,12 +108,8 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     // The fresh record stands before anyone hears of the old one: listeners may emit
     const held = data
     data = makeBufferData()
-    for (const [id, update] of held.chatUpdates) {
-      if (!update.conditional) continue
-      data.chatUpdates.set(id, update)
-      held.chatUpdates.delete(id)
-    }
-    logger.trace({ conditionalChatUpdatesLeft: data.chatUpdates.size }, 'released buffered events')
+    data.waitingChatUpdates = held.waitingChatUpdates
+    logger.trace({ conditionalChatUpdatesLeft: data.waitingChatUpdates.size }, 'released buffered events')
     const events = consolidateEvents(held)
     if (Object.keys(events).length) deliver(events)
     return true

@@ -40,6 +40,7 @@ export const makeBufferData = (): BufferedEvents => ({
   },
   chatUpserts: new Map(),
   chatUpdates: new Map(),
+  waitingChatUpdates: new Map(),
   chatDeletes: new Set(),
   contactUpserts: new Map(),
   contactUpdates: new Map(),
@@ -91,7 +92,7 @@ const mergeRules: MergeRules = {
       const held = data.chatUpserts.get(id) ?? inHistory
       const chat = held ? concatChats(held, incoming) : incoming
       if (!held) data.chatUpserts.set(id, chat)
-      absorbChatUpdate(data, chat, logger)
+      absorbChatUpdates(data, chat, logger)
       data.chatDeletes.delete(id)
     }
   },
@@ -102,11 +103,12 @@ const mergeRules: MergeRules = {
       const applies = update.conditional ? update.conditional(data) : true
       if (applies) {
         delete update.conditional
+        for (const older of data.waitingChatUpdates.get(id) ?? []) supersede(older, update)
         const held = data.historySets.chats.get(id) ?? data.chatUpserts.get(id)
         if (held) concatChats(held, update)
         else data.chatUpdates.set(id, concatChats(data.chatUpdates.get(id) ?? {}, update))
       } else if (applies === undefined) {
-        data.chatUpdates.set(id, update)
+        remember(data.waitingChatUpdates, id, []).push(update)
       }
       data.chatDeletes.delete(id)
     }
@@ -116,6 +118,7 @@ const mergeRules: MergeRules = {
     for (const id of ids) {
       data.chatDeletes.add(id)
       data.chatUpdates.delete(id)
+      data.waitingChatUpdates.delete(id)
       data.chatUpserts.delete(id)
       data.historySets.chats.delete(id)
     }
@@ -275,21 +278,30 @@ function concatChats<T extends ChatUpdate>(held: T, incoming: ChatUpdate): T {
   return held
 }
 
-/** A full chat takes in the update that waited for it, unless the update's condition says no or can't tell yet. */
-function absorbChatUpdate(data: BufferedEvents, chat: Chat, logger: Logger): void {
-  const chatId = chat.id ?? ''
-  const update = data.chatUpdates.get(chatId)
-  const applies = update?.conditional ? update.conditional(data) : true
-  if (!update || applies === undefined) return
+/** A waiting update is applied after the plain ones that overtook it, and must not undo them. */
+function supersede(older: ChatUpdate, newer: ChatUpdate): void {
+  for (const field of Object.keys(newer) as (keyof ChatUpdate)[]) delete older[field]
+}
 
-  data.chatUpdates.delete(chatId)
-  if (!applies) {
-    logger.debug({ chatId }, 'chat update condition fail, removing')
-    return
+/** A full chat takes in the updates that came before it, but none whose condition says no or can't tell yet. */
+function absorbChatUpdates(data: BufferedEvents, chat: Chat, logger: Logger): void {
+  const chatId = chat.id ?? ''
+  let merged = data.chatUpdates.get(chatId)
+  const undecided: ChatUpdate[] = []
+  for (const waiting of data.waitingChatUpdates.get(chatId) ?? []) {
+    const { conditional, ...update } = waiting
+    const applies = conditional?.(data)
+    if (applies) merged = concatChats(merged ?? {}, update)
+    else if (applies === undefined) undecided.push(waiting)
+    else logger.debug({ chatId }, 'chat update condition fail, removing')
   }
-  delete update.conditional
+  data.chatUpdates.delete(chatId)
+  if (undecided.length) data.waitingChatUpdates.set(chatId, undecided)
+  else data.waitingChatUpdates.delete(chatId)
+
+  if (!merged) return
   logger.debug({ chatId }, 'absorbed chat update in existing chat')
-  Object.assign(chat, concatChats(update, chat))
+  Object.assign(chat, concatChats(merged, chat))
 }
 
 /** A message that was read before anyone heard of it must not count as unread. */
@@ -340,7 +352,7 @@ function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): v
     held.endOfHistoryTransferType = chat.endOfHistoryTransferType
   } else if (isNew(context, id)) {
     data.historySets.chats.set(id, chat)
-    absorbChatUpdate(data, chat, context.logger)
+    absorbChatUpdates(data, chat, context.logger)
   }
 }
 
