@@ -1,5 +1,11 @@
 import { proto } from '../../ZIZidur'
-import { settings } from './settings'
+import { DEFAULT_HOSTS, settings } from './settings'
+
+/** The defaults of the settings. The engine itself asks `settings`, which an environment variable can override. */
+export const DEFAULT_ORIGIN = `https://${DEFAULT_HOSTS.web}`
+export const DEF_MEDIA_HOST: string = DEFAULT_HOSTS.media
+export const CALL_VIDEO_PREFIX = `https://${DEFAULT_HOSTS.call}/video/`
+export const CALL_AUDIO_PREFIX = `https://${DEFAULT_HOSTS.call}/voice/`
 
 /** Prefixes of the keys under which arriving stanzas are announced: by what they are, and by the request they answer. */
 export const DEF_CALLBACK_PREFIX = 'CB:'

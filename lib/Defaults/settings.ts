@@ -6,10 +6,10 @@ const fromEnvironment = (name: string): string | undefined => process.env[name] 
 
 export const settings = {
   get chatUrl() {
-    return fromEnvironment('ZODADEZ_CHAT_URL') ?? 'wss://web.whatsapp.com/ws/chat'
+    return fromEnvironment('ZODADEZ_CHAT_URL') ?? `wss://${DEFAULT_HOSTS.web}/ws/chat`
   },
   get origin() {
-    return fromEnvironment('ZODADEZ_ORIGIN') ?? 'https://web.whatsapp.com'
+    return fromEnvironment('ZODADEZ_ORIGIN') ?? `https://${DEFAULT_HOSTS.web}`
   },
   /** The service's long-term root public key, 64 hex digits. There is no default: without it no handshake succeeds. */
   get rootKey() {
@@ -30,8 +30,9 @@ export const settings = {
   },
 }
 
-/** The defaults by themselves, for wire data that must never follow an environment variable. */
+/** The defaults by themselves, for the public constants and for wire data, which must never follow an environment variable. */
 export const DEFAULT_HOSTS = {
+  web: 'web.whatsapp.com',
   media: 'mmg.whatsapp.net',
   link: 'wa.me',
   call: 'call.whatsapp.com',

@@ -10,6 +10,7 @@ export {
   decryptMediaRetryData,
   encryptMediaRetryRequest,
   getStatusCodeForMediaRetry,
+  MEDIA_RETRY_STATUS_MAP,
   type MediaRetryUpdate,
 } from './media/media-retry'
 export { getHttpStream, getStream, toBuffer, toReadable } from './media/media-source'

@@ -16,14 +16,14 @@ export type MediaRetryUpdate = ZodadezEventMap['messages.media-update'][number]
 
 const { ResultType } = proto.MediaRetryNotification
 
-const MEDIA_RETRY_STATUS_MAP = new Map<number, number>([
-  [ResultType.SUCCESS, 200],
-  [ResultType.DECRYPTION_ERROR, 412],
-  [ResultType.NOT_FOUND, 404],
-  [ResultType.GENERAL_ERROR, 418],
-])
+export const MEDIA_RETRY_STATUS_MAP: Readonly<Record<number, number>> = {
+  [ResultType.SUCCESS]: 200,
+  [ResultType.DECRYPTION_ERROR]: 412,
+  [ResultType.NOT_FOUND]: 404,
+  [ResultType.GENERAL_ERROR]: 418,
+}
 
-export const getStatusCodeForMediaRetry = (result: number): number | undefined => MEDIA_RETRY_STATUS_MAP.get(result)
+export const getStatusCodeForMediaRetry = (result: number): number | undefined => MEDIA_RETRY_STATUS_MAP[result]
 
 const getMediaRetryKey = (mediaKey: Uint8Array) => hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
 
