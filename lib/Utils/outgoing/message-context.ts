@@ -15,6 +15,14 @@ export function contextOwner(message: proto.Message): ContextOwner | undefined {
 /** Lays context over what the content has already. The encoding leaves it out of kinds that can't carry any. */
 export function addContext(message: proto.Message, context: proto.ContextInfo): void {
   const content = contextOwner(message)
-  // Taken as plain fields, since a record owns its lists even when they are empty and would lay them over full ones
-  if (content) content.contextInfo = { ...content.contextInfo, ...proto.ContextInfo.toObject(context) }
+  if (!content) return
+  // An empty list in a plain object is meant and replaces; a schema record has one for every list that is unset
+  const isEmptyList = (value: unknown) => Array.isArray(value) && !value.length
+  const emptied =
+    context instanceof proto.ContextInfo ? [] : Object.entries(context).filter(([, value]) => isEmptyList(value))
+  content.contextInfo = {
+    ...content.contextInfo,
+    ...Object.fromEntries(emptied),
+    ...proto.ContextInfo.toObject(context),
+  }
 }

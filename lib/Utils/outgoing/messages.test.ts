@@ -193,6 +193,11 @@ test('a quote names its author without device, and brings what was said without 
   expect(await contextOf(quoted, '1@newsletter')).toBeUndefined()
 })
 
+test('an empty list in the given context replaces the mentions', async () => {
+  const message = await generate({ text: 'hi', mentions: [guest], contextInfo: { mentionedJid: [] } })
+  expect(asRead(message).extendedTextMessage).toEqual({ text: 'hi', contextInfo: { nonJidMentions: 0 } })
+})
+
 test('messages made from one content share nothing', async () => {
   const contextInfo = proto.ContextInfo.create({ forwardingScore: 9 })
   const content = { text: 'hi', mentions: [guest], contextInfo }

@@ -63,7 +63,10 @@ const SILENT_KINDS: ReadonlySet<string | undefined> = new Set<keyof proto.Messag
 
 function mentionContext(message: proto.Message, { mentions, mentionAll }: AnyMessageContent): proto.ContextInfo {
   const isSilent = contextOwner(message)?.contextInfo || SILENT_KINDS.has(getContentType(message))
-  return { mentionedJid: mentions, nonJidMentions: mentionAll ? 1 : isSilent ? undefined : 0 }
+  return {
+    mentionedJid: mentions?.length ? mentions : undefined,
+    nonJidMentions: mentionAll ? 1 : isSilent ? undefined : 0,
+  }
 }
 
 /** Wraps a message into the record that is sent and stored. Adds quote and expiry to the message itself. */

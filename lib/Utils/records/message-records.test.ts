@@ -21,6 +21,9 @@ it('names what a message says', () => {
     'imageMessage',
   )
   expect(getContentType({ messageContextInfo: {}, call: {} })).toBeUndefined()
+  expect(getContentType({ videoMessage: {}, conversation: null, imageMessage: {}, audioMessage: {} })).toBe(
+    'imageMessage',
+  )
 })
 
 it('finds what stands over buttons', () => {

@@ -1,4 +1,4 @@
-import type { proto } from '../../../ZIZidur'
+import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { getKeyAuthor } from '../common/generics'
 
@@ -31,14 +31,18 @@ export function normalizeMessageContent(content: Content): proto.Message | undef
   return inner ?? undefined
 }
 
-/** The member that holds what the user sees; a bare sender key or context is no content. */
+/** The member that holds what the user sees; a bare sender key or context is no content. Of several, the lowest field number. */
 export function getContentType(content: Content): keyof proto.Message | undefined {
-  return (Object.keys(content ?? {}) as (keyof proto.Message)[]).find(
+  const kinds = (Object.keys(content ?? {}) as (keyof proto.Message)[]).filter(
     name =>
       (name === 'conversation' || name.includes('Message')) &&
       name !== 'senderKeyDistributionMessage' &&
       content?.[name] != null,
   )
+  if (kinds.length < 2) return kinds[0]
+  // `toObject` gives the fields in the order of their numbers
+  const ordered = proto.Message.toObject(Object.fromEntries(kinds.map(name => [name, {}])))
+  return Object.keys(ordered)[0] as keyof proto.Message | undefined
 }
 
 /** The content with whatever stands around it taken away: wrappers, and buttons that a business put under it. */
