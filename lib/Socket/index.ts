@@ -1,5 +1,6 @@
 import { DEFAULT_CONNECTION_CONFIG } from '../Defaults/config'
-import type { SocketOptions } from '../Types/config'
+import type { SocketConfig, SocketOptions } from '../Types/config'
+import { trimUndefined } from '../Utils/common/generics'
 import { makeCommunitiesSocket } from './communities'
 
 export type WASocket = ReturnType<typeof makeWASocket>
@@ -8,7 +9,12 @@ export type WASocket = ReturnType<typeof makeWASocket>
  * Connects to the service with these credentials. Each layer builds the next inner one and adds its own members:
  * communities, business, receiving, sending, newsletters, groups, chats, core.
  */
-export const makeWASocket = (config: SocketOptions) =>
-  makeCommunitiesSocket({ ...DEFAULT_CONNECTION_CONFIG, ...config })
+export const makeWASocket = (options: SocketOptions) => makeCommunitiesSocket(withDefaults(options))
+
+/** `undefined` leaves an option's default, but for the two where it keeps a field out of the client payload. */
+function withDefaults(options: SocketOptions): SocketConfig {
+  const { countryCode, syncFullHistory } = { ...DEFAULT_CONNECTION_CONFIG, ...options }
+  return { ...DEFAULT_CONNECTION_CONFIG, ...trimUndefined({ ...options }), countryCode, syncFullHistory }
+}
 
 export default makeWASocket

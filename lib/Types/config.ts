@@ -33,14 +33,16 @@ export interface SocketConfig {
   logger: Logger
   /** Report own sent messages and own app-state changes as events too. */
   emitOwnEvents: boolean
-  defaultQueryTimeoutMs: number | undefined
+  /** 0 sets no limit. */
+  defaultQueryTimeoutMs: number
   customUploadHosts: { hostname: string; maxContentLengthBytes?: number }[]
   retryRequestDelayMs: number
   maxMsgRetryCount: number
   fireInitQueries: boolean
   auth: AuthState
   markOnlineOnConnect: boolean
-  syncFullHistory: boolean
+  /** Given as `undefined`, the registration says nothing about it. */
+  syncFullHistory: boolean | undefined
   patchMessageBeforeSending: (
     message: MessageContent,
     recipientJids?: string[],
@@ -54,7 +56,8 @@ export interface SocketConfig {
   enableRecentMessageCache: boolean
   options: MediaRequestOptions
   appStateMacVerification: { patch: boolean; snapshot: boolean }
-  countryCode: string
+  /** Given as `undefined`, the user agent names no country. */
+  countryCode: string | undefined
   /** Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known. */
   getMessage: (key: WAMessageKey, asker?: string[]) => Promise<MessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
