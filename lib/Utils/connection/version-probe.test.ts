@@ -55,6 +55,8 @@ test("the web client's revision is found in its script, asked for as a browser d
   })
   expect(answer.headers).toMatchObject({ 'sec-fetch-site': 'none', 'user-agent': 'mine' })
 
+  const builtIn = { version: DEFAULT_VERSION, isLatest: false }
+  expect(await fetchLatestWaWebVersion({ headers: { 'bad name': '' } })).toMatchObject(builtIn)
   answer = { status: 200, body: '' }
-  expect(await fetchLatestWaWebVersion()).toMatchObject({ version: DEFAULT_VERSION, isLatest: false })
+  expect(await fetchLatestWaWebVersion()).toMatchObject(builtIn)
 })

@@ -43,11 +43,11 @@ const BROWSER_HEADERS = {
 
 /** Learns the version of the service's own web client, from the script that it serves to browsers. */
 export async function fetchLatestWaWebVersion(options: Omit<RequestInit, 'signal'> = {}): Promise<VersionProbe> {
-  const headers = new Headers(BROWSER_HEADERS)
-  new Headers(options.headers).forEach((value, name) => {
-    headers.set(name, value)
-  })
   try {
+    const headers = new Headers(BROWSER_HEADERS)
+    new Headers(options.headers).forEach((value, name) => {
+      headers.set(name, value)
+    })
     const script = await fetchText('sw.js', `${settings.origin}/sw.js`, { ...options, headers })
     const revision = script.match(/\\?"client_revision\\?":\s*(\d+)/)?.[1]
     if (revision) return { version: [2, 3000, Number(revision)], isLatest: true }
