@@ -123,8 +123,8 @@ function goOnlineNextTurn(chats: ChatsState): void {
   setTimeout(release, 0, chats)
 }
 
-function release({ core, config }: ChatsState): void {
-  attempt(config, 'delivering events held back for the initial sync', () => core.ev.flush())
+function release({ core }: ChatsState): void {
+  attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 
 /** Later connections with these credentials need not wait. */

@@ -1,7 +1,6 @@
 import type { AuthenticationCreds, CurveKeyPair, TransactionalKeyStore } from '../../Types/auth'
 import type { SocketConfig } from '../../Types/config'
 import { DisconnectReason } from '../../Types/connection'
-import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
 import type { SignalRepository } from '../../Types/signal'
 import { StatusError } from '../../Types/status-error'
@@ -28,6 +27,8 @@ export interface Connection {
   readonly ending: AbortController
   readonly endHandlers: EndHandler[]
   readonly requestIds: { prefix: string; next: number }
+  /** Where failures of work go that nobody waits for. */
+  readonly onUnexpectedError: (error: unknown, context: string) => void
   /** Settles when the encrypted transport is on. */
   handshake: Promise<void>
   /** Settles when all that has arrived so far is read. */
@@ -77,22 +78,15 @@ export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name
     return () => connection.ws.off(name, resolve)
   })
 
-/** Where failures of work go that nobody waits for. */
-export function onUnexpectedError({ logger }: Pick<Connection, 'logger'>, err: unknown, context: string): void {
-  logger.error({ err }, `unexpected error in '${context}'`)
-}
-
 /** Does work whose failure must not stop what stands behind it. */
-export function attempt(connection: Pick<Connection, 'logger'>, context: string, work: () => unknown): void {
+export function attempt(
+  { onUnexpectedError }: Pick<Connection, 'onUnexpectedError'>,
+  context: string,
+  work: () => unknown,
+): void {
   try {
     work()
   } catch (error) {
-    onUnexpectedError(connection, error, context)
+    onUnexpectedError(error, context)
   }
-}
-
-/** Tells the layers and the app. What their listeners throw is reported; a socket that has ended says nothing more. */
-export function emit<E extends ZodadezEvent>(connection: Connection, event: E, payload: ZodadezEventMap[E]): void {
-  if (connection.ending.signal.aborted) return
-  attempt(connection, `listener of ${event}`, () => connection.ev.emit(event, payload))
 }

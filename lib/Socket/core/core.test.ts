@@ -69,6 +69,28 @@ async function expectNothingLeft({ ws }: CoreSocket): Promise<void> {
   expect(ws.eventNames()).toEqual(['error'])
 }
 
+/** In their order on the wire, of the last such stanza. */
+const attributeNames = (name: string) => Object.keys(service.received(name).at(-1)?.attrs ?? {})
+
+/** From now on the transport takes frames and never writes them. Settles when it holds the first. */
+const stallWrites = ({ ws }: CoreSocket) =>
+  new Promise<void>(stalled => {
+    ws.send = () => {
+      stalled()
+      return true
+    }
+  })
+
+/** The service's next stanza is the last that it says: the link closes before the stanza has been read. */
+function closeAfterNextStanza(): void {
+  const link = service.connection!
+  vi.spyOn(link, 'send').mockImplementationOnce(stanza => {
+    link.send({ tag: 'ib', attrs: {}, content: Buffer.alloc(1e7) })
+    link.send(stanza)
+    link.streamError({ code: 503 })
+  })
+}
+
 test('pairs by QR code, logs in with what it saved, pings, and leaves nothing behind', async () => {
   const auth = await pair()
   expect(auth.creds).toMatchObject({ me: { name: host.name }, platform: 'android' })
@@ -85,6 +107,9 @@ test('pairs by QR code, logs in with what it saved, pings, and leaves nothing be
   ])
   await vi.advanceTimersByTimeAsync(30_000)
   await service.hasReceived('w:p/ping')
+  expect(attributeNames('w:p/ping')).toEqual(['id', 'to', 'type', 'xmlns'])
+  expect(attributeNames('encrypt/count')).toEqual(['id', 'xmlns', 'type', 'to'])
+  expect(attributeNames('encrypt/digest')).toEqual(['to', 'type', 'xmlns', 'id'])
   await first.socket.end()
   expect(await first.closed).toBeUndefined()
   await expectNothingLeft(first.socket)
@@ -153,6 +178,7 @@ test('ends when the upgrade is refused, the hello is not written or not answered
   const auth = await pair()
   service.refuseConnections(503)
   const refused = connect(auth)
+  await expect(refused.socket.waitForSocketOpen()).rejects.toMatchObject({ output: { statusCode: 503 } })
   expect(await refused.closed).toMatchObject({ output: { statusCode: 503 } })
   service.refuseConnections()
   await expectNothingLeft(refused.socket)
@@ -260,6 +286,25 @@ test('the end tells what is still held back and passes handlers that fail or han
   await expectNothingLeft(socket)
 })
 
+test('a wait that the end overtakes, or that begins when it is reported, fails with 428', async () => {
+  const { socket } = connect(newAuth())
+  const waits = [socket.waitForSocketOpen().catch(statusCodeOf)]
+  socket.ev.on('connection.update', ({ connection }) => {
+    if (connection === 'close') waits.push(socket.waitForConnectionUpdate(async () => true).catch(statusCodeOf))
+  })
+  await socket.end(new Error('manual stop'))
+  expect(await Promise.all(waits)).toEqual([428, 428])
+})
+
+test('a signed pre-key that the service took with its last word is kept', async () => {
+  const auth = await pair()
+  const { socket, open, closed } = connect(auth)
+  await open
+  closeAfterNextStanza()
+  await Promise.all([socket.rotateSignedPreKey(), closed])
+  expect(auth.creds.signedPreKey.keyId).toBe(2)
+})
+
 test('a broken frame or stanza, or a listener that fails, costs nothing but itself', async () => {
   const { socket, open } = connect(await pair())
   const heard: string[] = []
@@ -338,6 +383,51 @@ test('shows each pairing reference for its time and ends with the last', async (
   await expectNothingLeft(socket)
 })
 
+test('shows no QR text when the offer could not be acknowledged', async () => {
+  const { socket, updates, closed } = connect(newAuth())
+  await new Promise(stalled =>
+    socket.ws.prependOnceListener('CB:iq,type:set,pair-device', () => stalled(stallWrites(socket))),
+  )
+  await vi.advanceTimersByTimeAsync(20_000)
+  await closed
+  expect(updates.filter(({ qr }) => qr)).toEqual([])
+})
+
+test('a fresh pairing is saved before the service hears of it', async () => {
+  const auth = newAuth()
+  const { socket, qr } = connect(auth)
+  const text = await qr
+  const saveCreds = vi.fn()
+  socket.ev.on('creds.update', saveCreds)
+  const replying = stallWrites(socket)
+  const scanned = expect(host.scan(text)).rejects.toThrow('left without answering')
+  await replying
+  expect(saveCreds).toHaveBeenCalledWith(expect.objectContaining({ account: expect.anything(), me: auth.creds.me }))
+  await Promise.all([socket.end(), scanned])
+})
+
+test.each<[string, string, (socket: CoreSocket) => unknown]>([
+  ['is never written', 'Timed Out', socket => stallWrites(socket).then(() => vi.advanceTimersByTimeAsync(20_000))],
+  ['loses its link', 'Connection Closed', () => service.cut('md/link_code_companion_reg')],
+  ['is overtaken by the end', 'Connection Closed', socket => socket.ev.on('creds.update', () => void socket.end())],
+  [
+    'is refused, and the stream ended',
+    'refused',
+    () => {
+      service.refuse('md/link_code_companion_reg', 429, { times: 1 })
+      closeAfterNextStanza()
+    },
+  ],
+])('a request for a pairing code that %s gives no code and leaves no address', async (_name, message, misbehave) => {
+  const auth = newAuth()
+  const { socket, qr, closed } = connect(auth)
+  await qr
+  const saved: unknown[] = []
+  socket.ev.on('creds.update', () => saved.push(auth.creds.me?.name))
+  await Promise.all([misbehave(socket), expect(socket.requestPairingCode('491701')).rejects.toThrow(message), closed])
+  expect(saved).toEqual(['~', undefined])
+})
+
 test('a pairing code stands unless the service objects, and a linked device asks for none', async () => {
   const name = 'md/link_code_companion_reg'
   const auth = newAuth()
@@ -350,7 +440,8 @@ test('a pairing code stands unless the service objects, and a linked device asks
 
   const speak = service.silence(name)
   const code = socket.requestPairingCode('491701')
-  await service.hasReceived(name, 2)
+  await service.hasReceived(name, service.received(name).length + 1)
+  expect(attributeNames(name)).toEqual(['to', 'type', 'id', 'xmlns'])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await code).toMatch(/^[1-9A-HJ-NP-TV-Z]{8}$/)
   expect(auth.creds).toMatchObject({ me: { id: `491701${USER_SERVER_JID}` }, pairingCode: await code })

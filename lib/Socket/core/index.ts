@@ -2,7 +2,7 @@ import type { SocketConfig } from '../../Types/config'
 import { bindWaitForConnectionUpdate } from '../../Utils/common/connection-events'
 import { BinaryInfo } from '../../WAM'
 import { membersOf } from '../members'
-import { type EndHandler, onUnexpectedError } from './connection'
+import type { EndHandler } from './connection'
 import { end, waitForSocketOpen } from './lifecycle'
 import { openConnection } from './open-connection'
 import {
@@ -29,7 +29,7 @@ export type CoreSocket = ReturnType<typeof makeSocket>
 /** The innermost layer: one connection to the service, from its first byte to its end. */
 export function makeSocket(config: SocketConfig) {
   const connection = openConnection(config)
-  const { ws, ev, creds, keys, signalRepository, ending, endHandlers } = connection
+  const { ws, ev, creds, keys, signalRepository, ending, endHandlers, onUnexpectedError } = connection
   const own = membersOf(connection)
 
   return {
@@ -47,7 +47,7 @@ export function makeSocket(config: SocketConfig) {
     sendNode: own(sendNode),
     waitForMessage: own(waitForMessage),
     query: own(query),
-    onUnexpectedError: own(onUnexpectedError),
+    onUnexpectedError,
 
     /** Aborted when the socket ends: timers, retries and queued work of every layer stop with it. */
     ended: ending.signal,

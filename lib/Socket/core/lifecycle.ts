@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../../Utils/common/timing'
@@ -5,8 +6,9 @@ import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/con
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { attempt, type Connection, connectionClosed, type EndHandler, nextEvent } from './connection'
-import { query } from './requests'
+import { emit } from '../emit'
+import { attempt, type Connection, connectionClosed, type EndHandler, waitOn } from './connection'
+import { generateMessageTag, query } from './requests'
 
 /** How much longer than the time between two pings the service may be silent. */
 const KEEP_ALIVE_GRACE_MS = 5000
@@ -26,11 +28,12 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
   for (const name of ws.eventNames()) if (name !== 'error') ws.removeAllListeners(name)
   attempt(connection, 'closing the repository', () => signalRepository.close())
   await ws.close()
+  // Whoever has just got an answer, or lost its wait, may have credentials to save while events are still delivered
+  await nextTurn()
   for (const handler of endHandlers) await runEndHandler(connection, handler, error)
 
   attempt(connection, 'delivering the last events', () => ev.flush())
-  const update = { connection: 'close', lastDisconnect: { error, date: new Date() } } as const
-  attempt(connection, 'reporting the end', () => ev.emit('connection.update', update))
+  emit(connection, 'connection.update', { connection: 'close', lastDisconnect: { error, date: new Date() } })
   ev.removeAllListeners('connection.update')
   ev.destroy()
 }
@@ -85,7 +88,7 @@ async function keepAlive(connection: Connection): Promise<void> {
 
   const ping: BinaryNode = {
     tag: 'iq',
-    attrs: { to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
+    attrs: { id: generateMessageTag(connection), to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
     content: [{ tag: 'ping', attrs: {} }],
   }
   try {
@@ -95,14 +98,15 @@ async function keepAlive(connection: Connection): Promise<void> {
   }
 }
 
-/** Completes when the transport is open; fails with what ended the socket before. */
+/** Completes when the transport is open. Fails with the transport's error; any other end is "Connection Closed". */
 export async function waitForSocketOpen(connection: Connection): Promise<void> {
-  const { ws, ending } = connection
+  const { ws } = connection
   if (ws.isOpen) return
   if (!ws.isConnecting) throw connectionClosed()
-  try {
-    await nextEvent(connection, 'open')
-  } catch (closed) {
-    throw ending.signal.reason.data ?? closed
-  }
+  await waitOn<void>(connection, undefined, (resolve, reject) => {
+    const onError = (error: Error) => reject(webSocketError(error))
+    // Ahead of the socket's own listener, which ends the socket and with it this wait
+    ws.prependListener('error', onError).on('open', resolve)
+    return () => ws.off('error', onError).off('open', resolve)
+  })
 }

@@ -1,5 +1,5 @@
 import { setMaxListeners } from 'node:events'
-import { PROCESSABLE_HISTORY_TYPES } from '../../Defaults/constants'
+import { NOISE_WA_HEADER, PROCESSABLE_HISTORY_TYPES } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
@@ -44,11 +44,17 @@ export function openConnection(config: SocketConfig): Connection {
     signalRepository: config.makeSignalRepository({ creds, keys }, logger, pns => pnFromLIDUSync(connection, pns)),
     ws: new WebSocketClient(url, config),
     ev: makeEventBuffer(logger),
-    noise: makeNoiseHandler({ keyPair: ephemeralKeyPair, logger, routingInfo: creds.routingInfo }),
+    noise: makeNoiseHandler({
+      keyPair: ephemeralKeyPair,
+      NOISE_HEADER: NOISE_WA_HEADER,
+      logger,
+      routingInfo: creds.routingInfo,
+    }),
     ephemeralKeyPair,
     ending,
     endHandlers: [],
     requestIds: { prefix: generateMdTagPrefix(), next: 1 },
+    onUnexpectedError: (err, context) => logger.error({ err }, `unexpected error in '${context}'`),
     handshake: Promise.resolve(),
     reading: Promise.resolve(),
     lastReceived: undefined,

@@ -5,7 +5,8 @@ import { configureSuccessfulPairing } from '../../Utils/connection/validate-conn
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, emit } from './connection'
+import { emit } from '../emit'
+import type { Connection } from './connection'
 import { end } from './lifecycle'
 import { sendNode } from './requests'
 import { sendUnifiedSession, updateServerTimeOffset } from './session-open'
@@ -16,11 +17,10 @@ const NEXT_QR_MS = 20_000
 
 /** "pair-device": the service offers references. Each is shown as a QR text for a while, until the phone scans one. */
 export async function onPairDevice(connection: Connection, stanza: BinaryNode): Promise<void> {
+  await sendNode(connection, { tag: 'iq', attrs: { to: USER_SERVER_JID, type: 'result', id: stanza.attrs.id } })
   clearTimeout(connection.qrTimer)
-  const taken = sendNode(connection, { tag: 'iq', attrs: { to: USER_SERVER_JID, type: 'result', id: stanza.attrs.id } })
   const refs = getBinaryNodeChildren(getBinaryNodeChild(stanza, 'pair-device'), 'ref')
   showQrTexts(connection, refs.map(textOf), connection.config.qrTimeout ?? FIRST_QR_MS)
-  await taken
 }
 
 function showQrTexts(connection: Connection, [ref, ...later]: string[], lifetimeMs: number): void {

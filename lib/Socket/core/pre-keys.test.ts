@@ -10,7 +10,7 @@ import { type Connection, connectionClosed } from './connection'
 import { digestKeyBundle, rotateSignedPreKey, uploadPreKeys, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { query } from './requests'
 
-vi.mock('./requests', () => ({ query: vi.fn() }))
+vi.mock('./requests', () => ({ query: vi.fn(), generateMessageTag: () => 'tag' }))
 
 const logger = pino({ level: 'silent' })
 const answer = (...content: BinaryNode[]): BinaryNode => ({ tag: 'iq', attrs: {}, content })

@@ -7,8 +7,9 @@ import { getNextPreKeysNode, xmppSignedPreKey } from '../../Utils/keys/signal'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, emit, waitOn } from './connection'
-import { query } from './requests'
+import { emit } from '../emit'
+import { type Connection, waitOn } from './connection'
+import { generateMessageTag, query } from './requests'
 
 /**
  * Who writes to this device for the first time takes its key bundle from the service, and with it a one-time pre-key.
@@ -26,7 +27,12 @@ const ask = (connection: Connection, type: 'get' | 'set', content: BinaryNode) =
 }
 
 export async function getAvailablePreKeysOnServer(connection: Connection): Promise<number> {
-  const count = getBinaryNodeChild(await ask(connection, 'get', { tag: 'count', attrs: {} }), 'count')
+  const request: BinaryNode = {
+    tag: 'iq',
+    attrs: { id: generateMessageTag(connection), xmlns: 'encrypt', type: 'get', to: USER_SERVER_JID },
+    content: [{ tag: 'count', attrs: {} }],
+  }
+  const count = getBinaryNodeChild(await query(connection, request, UPLOAD_TIMEOUT), 'count')
   if (!count) throw new Error('the service did not say how many pre-keys it holds')
   return Number(count.attrs.value)
 }

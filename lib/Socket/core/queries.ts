@@ -5,8 +5,9 @@ import type { BinaryNode } from '../../WABinary/types'
 import { buildUSyncRequest } from '../../WAUSync/request'
 import { USyncQuery, type USyncResult } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
+import { emit } from '../emit'
 import { executeWMexQuery, QueryIds, XWAPaths } from '../mex'
-import { type Connection, emit } from './connection'
+import type { Connection } from './connection'
 import { generateMessageTag, query } from './requests'
 
 /** Asks the service about users; gives nothing when it does not answer with a result. */

@@ -1,20 +1,21 @@
 import { randomBytes } from 'node:crypto'
 import { USER_SERVER } from '../../Defaults/settings'
 import type { AuthenticationCreds } from '../../Types/auth'
-import type { SocketConfig } from '../../Types/config'
 import { DisconnectReason } from '../../Types/connection'
-import { StatusError, statusCodeOf } from '../../Types/status-error'
+import { StatusError } from '../../Types/status-error'
 import { aesEncryptCTR, derivePairingCodeKey } from '../../Utils/common/crypto'
 import { getCompanionPlatformId } from '../../Utils/connection/companion-reg-client-utils'
 import { bytesToCrockford } from '../../Utils/connection/crockford'
+import { assertNodeErrorFree } from '../../WABinary/generic-utils'
 import { jidEncode, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, emit } from './connection'
+import { emit } from '../emit'
+import { type Connection, waitOn } from './connection'
 import { end } from './lifecycle'
-import { generateMessageTag, query, sendNode } from './requests'
+import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
-/** How long the service has to object to a pairing code. With no word from it the code stands. */
+/** How long the service has to object to a pairing code. With no word from it the code stands, once its request is written. */
 const OBJECTION_MS = 5000
 
 /** Starts the pairing by code: gives the code that the owner of this phone number types on the phone. */
@@ -23,12 +24,13 @@ export async function requestPairingCode(
   phoneNumber: string,
   customPairingCode?: string,
 ): Promise<string> {
-  const { creds, config } = connection
+  const { creds } = connection
   const pairingCode = customPairingCode ?? bytesToCrockford(randomBytes(5))
   if (pairingCode.length !== CODE_LENGTH) throw new Error('Custom pairing code must be exactly 8 chars')
 
   // Until then the handshake still reads the credentials: with an own address in them it would log in, not register
   await connection.handshake
+  connection.ending.signal.throwIfAborted()
   if (creds.account) throw new StatusError('This device is linked already', { statusCode: 400 })
 
   const before = { me: creds.me, pairingCode: creds.pairingCode }
@@ -36,10 +38,18 @@ export async function requestPairingCode(
   Object.assign(creds, { me, pairingCode })
   emit(connection, 'creds.update', creds)
   try {
-    const request = companionHello(creds, config, me.id, await generatePairingKey(creds, pairingCode))
-    await query(connection, request, OBJECTION_MS)
+    // The derivation is slow. Should the socket end meanwhile, the address is taken back while that can still be saved
+    const wrappedKey = await waitOn<Uint8Array>(connection, undefined, (resolve, reject) => {
+      generatePairingKey(creds, pairingCode).then(resolve, reject)
+      return undefined
+    })
+    const id = generateMessageTag(connection)
+    const [answer] = await Promise.all([
+      waitForMessage(connection, id, OBJECTION_MS),
+      sendNode(connection, companionHello(connection, id, me.id, wrappedKey)),
+    ])
+    assertNodeErrorFree(answer)
   } catch (error) {
-    if (statusCodeOf(error) === DisconnectReason.timedOut) return pairingCode
     // With the address left in them, the next connection would log in as a device that was never linked
     if (creds.me === me) emit(connection, 'creds.update', before)
     throw error
@@ -48,13 +58,13 @@ export async function requestPairingCode(
 }
 
 const companionHello = (
-  { noiseKey }: AuthenticationCreds,
-  { browser }: SocketConfig,
+  { creds: { noiseKey }, config: { browser } }: Connection,
+  id: string,
   jid: string,
   wrappedKey: Uint8Array,
 ): BinaryNode => ({
   tag: 'iq',
-  attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'md' },
+  attrs: { to: USER_SERVER_JID, type: 'set', id, xmlns: 'md' },
   content: [
     {
       tag: 'link_code_companion_reg',

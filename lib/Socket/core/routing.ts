@@ -1,14 +1,15 @@
 import { DEF_CALLBACK_PREFIX, DEF_TAG_PREFIX } from '../../Defaults/constants'
 import { binaryNodeToString } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, onUnexpectedError } from './connection'
+import type { Connection } from './connection'
 
 /** Takes bytes off the WebSocket and routes each frame that they complete. */
 export function onMessageReceived(connection: Connection, data: Buffer): void {
-  connection.reading = connection.noise.decodeFrame(data, {
-    onFrame: frame => routeFrame(connection, frame),
-    onUnreadable: error => onUnexpectedError(connection, error, 'reading a frame'),
-  })
+  connection.reading = connection.noise.decodeFrame(
+    data,
+    frame => routeFrame(connection, frame),
+    error => connection.onUnexpectedError(error, 'reading a frame'),
+  )
 }
 
 function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): void {
@@ -49,9 +50,9 @@ function announce(connection: Connection, key: string, frame: Uint8Array | Binar
   for (const listener of listeners) {
     try {
       const outcome: unknown = listener.call(connection.ws, frame)
-      if (outcome instanceof Promise) outcome.catch(error => onUnexpectedError(connection, error, key))
+      if (outcome instanceof Promise) outcome.catch(error => connection.onUnexpectedError(error, key))
     } catch (error) {
-      onUnexpectedError(connection, error, key)
+      connection.onUnexpectedError(error, key)
     }
   }
   return listeners.length > 0

@@ -3,11 +3,11 @@ import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/ev
 import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from './timing'
 
-type Emitter = Pick<EventEmitter, 'on' | 'off'>
+type Emitter = Pick<EventEmitter, 'on' | 'off'> & { destroyed?: AbortSignal }
 
 /**
- * Gives a function that waits until `check` accepts a payload of the event. The wait ends with the connection at the
- * latest; on an emitter that refuses listeners, because it is destroyed, it fails at once.
+ * Gives a function that waits until `check` accepts a payload of the event. The wait ends with the connection, or, when
+ * it began too late to hear the close, with the emitter. On an emitter that is destroyed already it fails at once.
  */
 export const bindWaitForEvent =
   <E extends ZodadezEvent>(ev: Emitter, event: E) =>
@@ -16,10 +16,14 @@ export const bindWaitForEvent =
     let stopListening = () => {}
 
     return promiseTimeout<void>(timeoutMs, (resolve, reject) => {
+      const onClosed = () => {
+        const { connectionClosed: statusCode } = DisconnectReason
+        reject(new StatusError(trace.message, { statusCode, data: { stack: trace.stack } }))
+      }
       const onUpdate = ({ connection, lastDisconnect }: ZodadezEventMap['connection.update']) => {
         if (connection !== 'close') return
-        const { connectionClosed: statusCode } = DisconnectReason
-        reject(lastDisconnect?.error ?? new StatusError(trace.message, { statusCode, data: { stack: trace.stack } }))
+        if (lastDisconnect?.error) reject(lastDisconnect.error)
+        else onClosed()
       }
       const onPayload = async (payload: ZodadezEventMap[E]) => {
         try {
@@ -31,9 +35,11 @@ export const bindWaitForEvent =
       stopListening = () => {
         ev.off('connection.update', onUpdate)
         ev.off(event, onPayload)
+        ev.destroyed?.removeEventListener('abort', onClosed)
       }
       ev.on('connection.update', onUpdate)
       ev.on(event, onPayload)
+      ev.destroyed?.addEventListener('abort', onClosed)
     }).finally(() => stopListening())
   }
 

@@ -38,7 +38,7 @@ function issue({ rootSigner = root, leafSigner = intermediate, issuerSerial = 0,
 function connect(certificates = issue(), routingInfo?: Uint8Array) {
   const keyPair = Curve.generateKeyPair()
   const noiseKey = Curve.generateKeyPair()
-  const noise = makeNoiseHandler({ keyPair, logger, routingInfo })
+  const noise = makeNoiseHandler({ keyPair, NOISE_HEADER: CONNECTION_HEADER, logger, routingInfo })
   const firstFrame = noise.encodeFrame(Buffer.from('hello'))
 
   const service = answerClientHello(keyPair.public, { staticKeys, certificates })
@@ -89,17 +89,49 @@ test.each([1, 1000, 1e6])(
     const stream = Buffer.concat(frames.map(frame))
 
     const heard: string[] = []
-    const listener = {
-      onFrame: (node: Uint8Array | BinaryNode) => heard.push((node as BinaryNode).tag),
-      onUnreadable: () => heard.push('unreadable'),
-    }
+    const onFrame = (node: Uint8Array | BinaryNode) => heard.push((node as BinaryNode).tag)
+    const onUnreadable = () => heard.push('unreadable')
     const pieces = Array.from({ length: Math.ceil(stream.length / size) }, (_, at) =>
       stream.subarray(at * size, (at + 1) * size),
     )
-    await Promise.all(pieces.map(piece => noise.decodeFrame(piece, listener)))
+    await Promise.all(pieces.map(piece => noise.decodeFrame(piece, onFrame, onUnreadable)))
     expect(heard).toEqual(['unreadable', 'slow', 'second', 'unreadable', 'last'])
   },
 )
+
+test('with nobody to hear of it, a broken frame fails the call, and the next call reads on', async () => {
+  const { noise, channel } = connect()
+  const frames = ['broken', 'next'].map(tag => channel.seal(encodeBinaryNode({ tag, attrs: {} })))
+  frames[0]![0]! ^= 1
+  const onFrame = vi.fn()
+  await expect(noise.decodeFrame(new Uint8Array(Buffer.concat(frames.map(frame))), onFrame)).rejects.toThrow(
+    'authenticate',
+  )
+  await noise.decodeFrame(new Uint8Array(), onFrame)
+  expect(onFrame.mock.calls).toMatchObject([[{ tag: 'next' }]])
+})
+
+test('two sides read each other only with the same header, hash and key', () => {
+  const keyPair = Curve.generateKeyPair()
+  const side = ({ header = 'head', hashed = 'said', secret = 'secret' } = {}) => {
+    const noise = makeNoiseHandler({ keyPair, NOISE_HEADER: Buffer.from(header), logger })
+    noise.authenticate(Buffer.from(hashed))
+    noise.mixIntoKey(Buffer.from(secret))
+    return noise
+  }
+  const ciphertext = side().encrypt(Buffer.of(7))
+  expect(side().decrypt(ciphertext)).toEqual(Buffer.of(7))
+  for (const differs of ['header', 'hashed', 'secret']) {
+    expect(() => side({ [differs]: 'other' }).decrypt(ciphertext)).toThrow('authenticate')
+  }
+  expect(side().encodeFrame(Buffer.of(7))).toEqual(Buffer.from('head\0\0\x01\x07'))
+})
+
+test("after the handshake it encrypts and decrypts with the transport's keys", () => {
+  const { noise, channel } = connect()
+  expect(channel.open(noise.encrypt(Buffer.of(1)))).toEqual(Buffer.of(1))
+  expect(noise.decrypt(channel.seal(Buffer.of(2)))).toEqual(Buffer.of(2))
+})
 
 test('a frame that is too long is refused before it is counted', () => {
   const { noise, channel } = connect()

@@ -1,11 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { NOISE_WA_HEADER } from '../../Defaults/constants'
 import type { CurveKeyPair } from '../../Types/auth'
 import type { Logger } from '../../Types/logger'
 import { decodeBinaryNode } from '../../WABinary/decode'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeHandshake } from './noise-handshake'
-import { makeFrameReader, makeTransport, writeFrame } from './noise-transport'
+import { LENGTH_BYTES, makeFrameReader, makeTransport, writeFrame } from './noise-transport'
 
 const NOTHING = new Uint8Array()
 /** A backlog arrives in one piece. Everything else gets a turn after so many frames. */
@@ -14,31 +13,29 @@ const MOST_FRAMES_IN_A_ROW = 100
 export interface NoiseOptions {
   /** The connection's ephemeral key pair. */
   keyPair: CurveKeyPair
+  /** Opens the connection, and is the handshake's prologue. */
+  NOISE_HEADER: Uint8Array
   logger: Logger
   /** Learnt from the service on an earlier connection; leads this one to the same place. */
   routingInfo?: Uint8Array
 }
 
-export interface FrameListener {
-  /** Gets raw bytes during the handshake and stanzas after it. */
-  onFrame: (frame: Uint8Array | BinaryNode) => void
-  /** Hears of a frame that could not be read; the frames behind it follow. */
-  onUnreadable: (error: unknown) => void
-}
+/** Gets raw bytes during the handshake and stanzas after it. */
+export type FrameListener = (frame: Uint8Array | BinaryNode) => void
 
 export type NoiseHandler = ReturnType<typeof makeNoiseHandler>
 
 /** The encrypted channel of one connection: first the handshake, after `finishInit` the transport. */
-export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }: NoiseOptions) {
+export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, routingInfo }: NoiseOptions) {
   const logger = parentLogger.child({ class: 'ns' })
-  const handshake = makeHandshake(keyPair)
+  const handshake = makeHandshake(keyPair, NOISE_HEADER)
   const frames = makeFrameReader()
   let transport: ReturnType<typeof makeTransport> | undefined
-  let intro = introHeader(routingInfo)
+  let intro = introHeader(NOISE_HEADER, routingInfo)
   let reading = Promise.resolve()
   let framesRead = 0
 
-  async function readFrames({ onFrame, onUnreadable }: FrameListener): Promise<void> {
+  async function readFrames(onFrame: FrameListener, onUnreadable?: (error: unknown) => void): Promise<void> {
     for (let payload = frames.next(); payload; payload = frames.next()) {
       if (++framesRead % MOST_FRAMES_IN_A_ROW === 0) await nextTurn()
       try {
@@ -50,6 +47,7 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
         logger.trace({ id: node.attrs.id }, 'recv frame')
         onFrame(node)
       } catch (error) {
+        if (!onUnreadable) throw error
         onUnreadable(error)
       }
     }
@@ -57,7 +55,12 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
 
   return {
     processHandshake: handshake.processHandshake,
-    encrypt: handshake.encrypt,
+    authenticate: handshake.authenticate,
+    mixIntoKey: handshake.mixIntoKey,
+    encrypt: (plaintext: Uint8Array): Uint8Array =>
+      transport ? transport.seal(plaintext).subarray(LENGTH_BYTES) : handshake.encrypt(plaintext),
+    decrypt: (ciphertext: Uint8Array): Uint8Array =>
+      transport ? transport.open(ciphertext) : handshake.decrypt(ciphertext),
 
     /** Whether what goes out is encrypted by now. */
     get isTransportOn(): boolean {
@@ -78,17 +81,21 @@ export function makeNoiseHandler({ keyPair, logger: parentLogger, routingInfo }:
       return frame
     },
 
-    /** Takes newly received bytes. One chain reads them all, so a stanza that inflates slowly is not overtaken. */
-    decodeFrame(received: Buffer, listener: FrameListener): Promise<void> {
+    /**
+     * Takes newly received bytes. One chain reads them all, so a stanza that inflates slowly is not overtaken. A broken
+     * frame goes to `onUnreadable` and reading goes on; without that it fails this call, and the next call reads on.
+     */
+    decodeFrame(received: Uint8Array, onFrame: FrameListener, onUnreadable?: (error: unknown) => void): Promise<void> {
       frames.push(received)
-      reading = reading.then(() => readFrames(listener))
+      const read = () => readFrames(onFrame, onUnreadable)
+      reading = reading.then(read, read)
       return reading
     },
   }
 }
 
 /** Opens the connection, before its first frame. Routing information stands in front, with its length in three bytes. */
-function introHeader(routingInfo: Uint8Array | undefined): Uint8Array {
-  if (!routingInfo) return NOISE_WA_HEADER
-  return Buffer.concat([Buffer.from('ED'), Buffer.from([0, 1]), writeFrame(routingInfo), NOISE_WA_HEADER])
+function introHeader(header: Uint8Array, routingInfo: Uint8Array | undefined): Uint8Array {
+  if (!routingInfo) return header
+  return Buffer.concat([Buffer.from('ED'), Buffer.from([0, 1]), writeFrame(routingInfo), header])
 }

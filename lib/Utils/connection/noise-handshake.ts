@@ -1,5 +1,5 @@
 import { proto } from '../../../ZIZidur'
-import { NOISE_MODE, NOISE_WA_HEADER, WA_CERT_DETAILS } from '../../Defaults/constants'
+import { NOISE_MODE, WA_CERT_DETAILS } from '../../Defaults/constants'
 import type { CurveKeyPair } from '../../Types/auth'
 import { StatusError } from '../../Types/status-error'
 import { aesDecryptGCM, aesEncryptGCM, Curve, hkdf, sha256 } from '../common/crypto'
@@ -9,7 +9,7 @@ import { countNonces } from './noise-transport'
  * The client's side of a Noise XX handshake as the service speaks it. It differs from the published pattern in one
  * point: the client hello adds its key to the hash and nothing else, no empty payload.
  */
-export function makeHandshake(ephemeral: CurveKeyPair) {
+export function makeHandshake(ephemeral: CurveKeyPair, prologue: Uint8Array) {
   // The name is as long as a digest, so it serves as the first hash itself.
   let hash: Uint8Array = Buffer.from(NOISE_MODE)
   let salt = hash
@@ -52,13 +52,15 @@ export function makeHandshake(ephemeral: CurveKeyPair) {
     return ownStatic
   }
 
-  authenticate(NOISE_WA_HEADER)
+  authenticate(prologue)
   authenticate(ephemeral.public)
 
   return {
     processHandshake,
-    /** Encrypts what goes out beside our static key: who we are. */
+    authenticate,
+    mixIntoKey,
     encrypt,
+    decrypt,
     /** The two keys of the transport: for sending, for receiving. */
     split: () => deriveKeys(new Uint8Array(), salt),
   }

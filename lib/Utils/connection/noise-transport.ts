@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv } from 'node:crypto'
 import { StatusError } from '../../Types/status-error'
 
 const NONCE_BYTES = 12
-const LENGTH_BYTES = 3
+export const LENGTH_BYTES = 3
 const MAX_PAYLOAD_BYTES = 2 ** 24 - 1
 const TAG_BYTES = 16
 const gcm = { authTagLength: TAG_BYTES }
@@ -71,8 +71,8 @@ export function makeFrameReader() {
   let needed = LENGTH_BYTES
 
   return {
-    push(piece: Buffer): void {
-      pieces.push(piece)
+    push(piece: Uint8Array): void {
+      pieces.push(Buffer.isBuffer(piece) ? piece : Buffer.from(piece))
       held += piece.length
     },
     /** The payload of the next frame, when all of it is there. */

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { DisconnectReason } from '../../Types/connection'
 import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
@@ -33,6 +34,8 @@ export interface EventBuffer extends Omit<EventEmitter, 'removeAllListeners'> {
   flush(): boolean
   createBufferedFunction<A extends unknown[], T>(work: (...args: A) => Promise<T>): (...args: A) => Promise<T>
   destroy(): void
+  /** Aborted by `destroy`: no event follows. */
+  readonly destroyed: AbortSignal
 }
 
 export function makeEventBuffer(logger: Logger): EventBuffer {
@@ -40,7 +43,9 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
   const historyCache = new Set<string>()
   let handlers: Handler[] = []
   let heardByName = true
-  let destroyed = false
+  const destruction = new AbortController()
+  const { signal: destroyed } = destruction
+  setMaxListeners(0, destroyed)
 
   let data = makeBufferData()
   let buffering = false
@@ -75,7 +80,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
   }
 
   function buffer(): void {
-    if (destroyed) return
+    if (destroyed.aborted) return
     if (!buffering) {
       logger.debug('Event buffer activated')
       buffering = true
@@ -161,7 +166,8 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
 
     on(event, listener) {
       // Whoever waits for an event that can't come any more should know at once
-      if (destroyed) throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
+      if (destroyed.aborted)
+        throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
       if (heardByName) listeners.set(event, [...(listeners.get(event) ?? []), listener])
     },
     off(event, listener) {
@@ -190,12 +196,13 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
         }
       },
 
+    destroyed,
     destroy() {
       stopBuffering()
       historyCache.clear()
       data = makeBufferData()
       removeAllListeners()
-      destroyed = true
+      destruction.abort()
       logger.debug('Event buffer destroyed')
     },
   }
