@@ -54,6 +54,8 @@ export class Account implements Owner, Chat {
   requiresToken = false
   /** What this person gives to those whom they trust. */
   readonly token = randomBytes(12)
+  /** The products that this person sells, by id. */
+  readonly catalog = new Map<string, BinaryNode>()
   readonly #reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
   readonly #network: Network
   readonly #phoneKey: PrivateKey

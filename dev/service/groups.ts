@@ -14,6 +14,9 @@ export interface Group extends Chat {
   /** Seconds after which messages disappear; 0 for never. */
   expiration: number
   creation: number
+  isCommunity: boolean
+  /** The JID of the community that it belongs to. */
+  linkedParent?: string
 }
 
 export interface GroupOptions {
@@ -21,12 +24,21 @@ export interface GroupOptions {
   members: Account[]
   addressing?: 'pn' | 'lid'
   expiration?: number
+  isCommunity?: boolean
+  linkedParent?: string
 }
 
 export function createGroups() {
   const groups = new Map<string, Group>()
   return {
-    add({ subject, members, addressing = 'lid', expiration = 0 }: GroupOptions): Group {
+    add({
+      subject,
+      members,
+      addressing = 'lid',
+      expiration = 0,
+      isCommunity = false,
+      linkedParent,
+    }: GroupOptions): Group {
       const group: Group = {
         jid: jidEncode(`${120363000000000000n + BigInt(groups.size + 1)}`, GROUP_SERVER),
         subject,
@@ -34,6 +46,8 @@ export function createGroups() {
         addressing,
         expiration,
         creation: Math.floor(Date.now() / 1000),
+        isCommunity,
+        linkedParent,
         get readers() {
           return [...this.members.keys()].flatMap(member => member.readers)
         },
@@ -42,6 +56,7 @@ export function createGroups() {
       return group
     },
     get: (jid: string | undefined): Group | undefined => groups.get(`${jid}`),
+    linkedTo: (jid: string): Group[] => [...groups.values()].filter(({ linkedParent }) => linkedParent === jid),
     of: (member: Account): Group[] => [...groups.values()].filter(({ members }) => members.has(member)),
   }
 }

@@ -18,6 +18,7 @@ import { createGroups, type Group, type GroupOptions } from './groups'
 import { packHistory } from './history'
 import { createMediaFiles } from './media-files'
 import { startMediaHosts } from './media-hosts'
+import { createNewsletters } from './newsletters'
 import { routeMessage } from './route-message'
 import { routeCall, routeReceipt } from './route-receipt'
 import { createSelfSigned } from './self-signed'
@@ -48,6 +49,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
     faults: createFaults(),
     accounts: createAccounts(),
     groups: createGroups(),
+    newsletters: createNewsletters(),
     offers: new Map(),
     media: await startMediaHosts(mediaFiles.files, mediaHosts, selfSigned),
     connections: new Set(),

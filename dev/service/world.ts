@@ -6,6 +6,7 @@ import type { Faults } from './faults'
 import type { Wire } from './frames'
 import type { Groups } from './groups'
 import type { MediaHosts } from './media-hosts'
+import type { Newsletters } from './newsletters'
 import type { ServerIdentity } from './noise'
 
 /** All that the service knows, shared by its connections. */
@@ -15,6 +16,7 @@ export interface World {
   faults: Faults
   accounts: Accounts
   groups: Groups
+  newsletters: Newsletters
   offers: PairingOffers
   media: MediaHosts
   /** Open connections, the latest last. */

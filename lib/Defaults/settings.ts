@@ -42,3 +42,5 @@ export const DEFAULT_HOSTS = {
 export const USER_SERVER = 's.whatsapp.net'
 export const GROUP_SERVER = 'g.us'
 export const LEGACY_USER_SERVER = 'c.us'
+/** The user server and the media hosts lie under it. */
+export const SERVICE_DOMAIN = 'whatsapp.net'

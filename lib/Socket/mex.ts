@@ -70,7 +70,11 @@ export async function executeWMexQuery<T>(
   }
   const [holder, member] = dataPath ? [document?.data, dataPath] : [document, 'data']
   if (holder instanceof Object && Object.hasOwn(holder, member)) return holder[member]
+  throw unexpectedStructure(dataPath, reply)
+}
 
+/** The reply holds neither errors nor an answer at the path. */
+export function unexpectedStructure(dataPath: string, reply?: BinaryNode): StatusError {
   const action = dataPath.replace(/^xwa2_/, '').replaceAll('_', ' ')
-  throw new StatusError(`Failed to ${action}, unexpected response structure.`, { statusCode: 400, data: reply })
+  return new StatusError(`Failed to ${action}, unexpected response structure.`, { statusCode: 400, data: reply })
 }

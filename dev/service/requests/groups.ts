@@ -3,7 +3,7 @@ import type { Account } from '../accounts'
 import type { Connection } from '../connection'
 import type { Group, Role } from '../groups'
 import type { World } from '../world'
-import { type Handler, type Handlers, loggedIn, Refusal } from './handler'
+import { found, type Handler, type Handlers, ownAccount, Refusal } from './handler'
 
 export const groupRequests: Handlers = {
   'w:g2/query': ({ attrs }, connection, world) => [describe(memberGroup(attrs.to, connection, world))],
@@ -19,7 +19,9 @@ export const groupRequests: Handlers = {
       ({ attrs }) => world.accounts.find(attrs.jid) ?? [],
     )
     const members = [ownAccount(connection, world), ...invited]
-    return [describe(world.groups.add({ subject: create?.attrs.subject ?? '', members }))]
+    const isCommunity = !!getBinaryNodeChild(create, 'parent')
+    const linkedParent = getBinaryNodeChild(create, 'linked_parent')?.attrs.jid
+    return [describe(world.groups.add({ subject: create?.attrs.subject ?? '', members, isCommunity, linkedParent }))]
   },
 
   'w:g2/leave'(request, connection, world) {
@@ -32,6 +34,19 @@ export const groupRequests: Handlers = {
     const subject = getBinaryNodeChild(request, 'subject')?.content
     memberGroup(request.attrs.to, connection, world).subject = Buffer.from(subject as Uint8Array).toString()
     return undefined
+  },
+
+  'w:g2/links'(request, connection, world) {
+    const community = memberGroup(request.attrs.to, connection, world)
+    if (!community.isCommunity) throw new Refusal(400, 'bad-request')
+    const link = getBinaryNodeChild(getBinaryNodeChild(request, 'links'), 'link')
+    memberGroup(getBinaryNodeChild(link, 'group')?.attrs.jid, connection, world).linkedParent = community.jid
+    return undefined
+  },
+
+  'w:g2/sub_groups'({ attrs }, connection, world) {
+    const { jid } = memberGroup(attrs.to, connection, world)
+    return [{ tag: 'sub_groups', attrs: {}, content: world.groups.linkedTo(jid).map(describe) }]
   },
 
   'w:g2/add': changeMembers((members, member) => members.set(member, undefined)),
@@ -54,18 +69,14 @@ function changeMembers(change: (members: Map<Account, Role>, member: Account) =>
   }
 }
 
-function ownAccount(connection: Connection, { accounts }: World): Account {
-  return accounts.find(loggedIn(connection).owner.pn)!
-}
-
 function memberGroup(jid: string | undefined, connection: Connection, world: World): Group {
-  const group = world.groups.get(jid)
-  if (!group) throw new Refusal(404, 'item-not-found')
+  const group = found(world.groups.get(jid))
   if (!group.members.has(ownAccount(connection, world))) throw new Refusal(403, 'forbidden')
   return group
 }
 
-function describe({ jid, subject, members, addressing, expiration, creation }: Group): BinaryNode {
+function describe(group: Group): BinaryNode {
+  const { jid, subject, members, addressing, expiration, creation, isCommunity, linkedParent } = group
   const [creator] = members.keys()
   const byLid = addressing === 'lid'
   return {
@@ -84,6 +95,8 @@ function describe({ jid, subject, members, addressing, expiration, creation }: G
         attrs: byLid ? { jid: lid, phone_number: pn, type } : { jid: pn, lid, type },
       })),
       ...(expiration ? [{ tag: 'ephemeral', attrs: { expiration: `${expiration}` } }] : []),
+      ...(isCommunity ? [{ tag: 'parent', attrs: {} }] : []),
+      ...(linkedParent ? [{ tag: 'linked_parent', attrs: { jid: linkedParent } }] : []),
     ],
   }
 }

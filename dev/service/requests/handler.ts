@@ -1,4 +1,5 @@
 import type { BinaryNode } from '../../../lib/WABinary'
+import type { Account } from '../accounts'
 import type { ClientDevice } from '../client-device'
 import type { Connection } from '../connection'
 import type { ErrorReply } from '../devices'
@@ -24,6 +25,16 @@ export class Refusal extends Error implements ErrorReply {
 export function loggedIn({ device }: Connection): ClientDevice {
   if (!device) throw new Refusal(401, 'not-authorized')
   return device
+}
+
+export function ownAccount(connection: Connection, { accounts }: World): Account {
+  return accounts.find(loggedIn(connection).owner.pn)!
+}
+
+/** What a request names must exist. */
+export function found<T>(item: T | undefined): T {
+  if (item === undefined) throw new Refusal(404, 'item-not-found')
+  return item
 }
 
 export const errorNode = ({ code, text }: ErrorReply): BinaryNode => ({

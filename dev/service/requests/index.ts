@@ -1,9 +1,11 @@
 import { accountRequests } from './account'
+import { catalogRequests } from './catalog'
 import { groupRequests } from './groups'
 import type { Handler } from './handler'
 import { keyRequests } from './keys'
 import { mediaRequests } from './media'
 import { messageHandlers } from './messages'
+import { newsletterRequests } from './newsletters'
 import { pairingRequests } from './pairing'
 import { userRequests } from './users'
 
@@ -11,10 +13,12 @@ import { userRequests } from './users'
 export const handlers = new Map<string, Handler>(
   Object.entries({
     ...accountRequests,
+    ...catalogRequests,
     ...groupRequests,
     ...keyRequests,
     ...mediaRequests,
     ...messageHandlers,
+    ...newsletterRequests,
     ...pairingRequests,
     ...userRequests,
   }),

@@ -2,7 +2,8 @@ import { type BinaryNode, getBinaryNodeChildBuffer, isJidStatusBroadcast } from 
 import type { Account } from '../accounts'
 import { routeMessage } from '../route-message'
 import { routeCall, routeReceipt } from '../route-receipt'
-import { type Handlers, loggedIn, Refusal } from './handler'
+import { type Handlers, loggedIn, ownAccount, Refusal } from './handler'
+import { takeNewsletterMessage } from './newsletters'
 
 const MISSING_TOKEN = 463
 
@@ -11,7 +12,9 @@ export const messageHandlers: Handlers = {
     const sender = loggedIn(connection)
     const { id, to, type } = message.attrs
     const recipient = world.accounts.find(to)
+    const newsletter = world.newsletters.get(to)
     if (recipient) checkToken(message, recipient)
+    else if (newsletter) takeNewsletterMessage(message, ownAccount(connection, world), newsletter)
     else if (!world.groups.get(to) && !isJidStatusBroadcast(to)) throw new Refusal(404, 'item-not-found')
 
     connection.send({ tag: 'ack', attrs: { id, from: to, class: 'message', type, t: now() } })

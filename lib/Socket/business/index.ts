@@ -1,7 +1,29 @@
 import type { SocketConfig } from '../../Types/config'
+import { extendLayer } from '../layer'
+import { membersOf } from '../members'
 import { makeMessagesRecvSocket } from '../receiving'
+import { getCatalog, getCollections, getOrderDetails } from './catalog'
+import { productCreate, productDelete, productUpdate } from './products'
+import { removeCoverPhoto, updateBussinesProfile, updateCoverPhoto } from './profile'
 
 export type BusinessSocket = ReturnType<typeof makeBusinessSocket>
 
-/** Business profiles and catalogues. */
-export const makeBusinessSocket = (config: SocketConfig) => makeMessagesRecvSocket(config)
+/** Business profiles, catalogs and orders. */
+export function makeBusinessSocket(config: SocketConfig) {
+  const socket = extendLayer(makeMessagesRecvSocket(config), { logger: config.logger })
+
+  const own = membersOf(socket)
+  return extendLayer(socket, {
+    updateBussinesProfile: own(updateBussinesProfile),
+    updateCoverPhoto: own(updateCoverPhoto),
+    removeCoverPhoto: own(removeCoverPhoto),
+
+    getCatalog: own(getCatalog),
+    getCollections: own(getCollections),
+    getOrderDetails: own(getOrderDetails),
+
+    productCreate: own(productCreate),
+    productUpdate: own(productUpdate),
+    productDelete: own(productDelete),
+  })
+}

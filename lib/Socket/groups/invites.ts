@@ -23,14 +23,18 @@ export async function groupRevokeInvite(socket: Querying, jid: string): Promise<
   return getBinaryNodeChild(answer, 'invite')?.attrs.code
 }
 
+/** Looks at what is behind a link ("get"), or joins it ("set"). */
+export const inviteRequest = (type: 'get' | 'set', code: string) =>
+  groupRequest(type, GROUP_SERVER_JID, node('invite', { code }))
+
 /** What the group behind a link looks like to those who are not in it. */
 export async function groupGetInviteInfo({ query }: Querying, code: string): Promise<GroupMetadata> {
-  return extractGroupMetadata(await query(groupRequest('get', GROUP_SERVER_JID, node('invite', { code }))))
+  return extractGroupMetadata(await query(inviteRequest('get', code)))
 }
 
 /** Joins by link. Gives the group's address. */
 export async function groupAcceptInvite(socket: Querying, code: string): Promise<string | undefined> {
-  const answer = await queryAnswered(socket, groupRequest('set', GROUP_SERVER_JID, node('invite', { code })))
+  const answer = await queryAnswered(socket, inviteRequest('set', code))
   return getBinaryNodeChild(answer, 'group')?.attrs.jid
 }
 

@@ -16,12 +16,12 @@ export function extractGroupMetadata(parent: BinaryNode | undefined): GroupMetad
   return readGroup(group)
 }
 
-export function readGroup(group: BinaryNode): GroupMetadata {
+export function readGroup(group: BinaryNode) {
   const { attrs } = group
   const has = (tag: string) => getBinaryNodeChild(group, tag) !== undefined
   const description = getBinaryNodeChild(group, 'description')
   const participants = getBinaryNodeChildren(group, 'participant').map(readParticipant)
-  return trimUndefined<GroupMetadata>({
+  return trimUndefined({
     id: groupJidOf(attrs.id ?? ''),
     notify: attrs.notify,
     addressingMode: attrs.addressing_mode === 'lid' ? WAMessageAddressingMode.LID : WAMessageAddressingMode.PN,
@@ -51,7 +51,7 @@ export function readGroup(group: BinaryNode): GroupMetadata {
     memberAddMode: getBinaryNodeChildString(group, 'member_add_mode') === 'all_member_add',
     participants,
     ephemeralDuration: numberIn(getBinaryNodeChild(group, 'ephemeral')?.attrs.expiration),
-  })
+  } satisfies GroupMetadata)
 }
 
 function missingGroup(parent: BinaryNode | undefined): StatusError {

@@ -95,13 +95,13 @@ export async function encryptedStream(
 /** Copies a file that goes up as it is into a temporary file, which is the caller's to remove. */
 export async function getRawMediaUploadData(
   media: WAMediaUpload,
-  mediaType: MediaType,
+  namePrefix: string,
   logger?: Logger,
 ): Promise<{ filePath: string; fileSha256: Uint8Array; fileLength: number }> {
   const { stream } = await getStream(media)
   logger?.debug('got stream for raw upload')
 
-  const filePath = temporaryPath(mediaType)
+  const filePath = temporaryPath(namePrefix)
   const hash = createHash('sha256')
   let fileLength = 0
   await makeFiles(stream, logger, async create => {
@@ -116,7 +116,7 @@ export async function getRawMediaUploadData(
   return { filePath, fileSha256: hash.digest(), fileLength }
 }
 
-const temporaryPath = (mediaType: MediaType) => join(tmpdir(), mediaType + generateMessageIDV2())
+const temporaryPath = (prefix: string) => join(tmpdir(), prefix + generateMessageIDV2())
 
 /** Makes files out of a stream. When that fails, none of them is left; either way nothing stays open. */
 async function makeFiles<T>(

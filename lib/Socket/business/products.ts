@@ -1,0 +1,40 @@
+import type { CatalogProduct, ProductInput } from '../../Types/business'
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { node, numberIn } from '../nodes'
+import { type Querying, queryAnswered } from '../query-answered'
+import { parseProductNode, toProductNode } from './catalog-nodes'
+import { uploadingNecessaryImagesOfProduct } from './pictures'
+import { type Business, businessRequest, bytesNode, imageSize, textNode } from './request'
+
+export const productCreate = (socket: Business, product: ProductInput) =>
+  saveProduct(socket, 'product_catalog_add', undefined, { ...product, isHidden: product.isHidden ?? false })
+
+/** Changes the fields that are given. */
+export const productUpdate = (socket: Business, productId: string, update: ProductInput) =>
+  saveProduct(socket, 'product_catalog_edit', productId, update)
+
+export async function productDelete(socket: Querying, productIds: string[]): Promise<{ deleted: number }> {
+  const products = productIds.map(id => node('product', {}, [bytesNode('id', id)]))
+  const result = await changeCatalog(socket, 'product_catalog_delete', products)
+  return { deleted: numberIn(result?.attrs.deleted_count) ?? 0 }
+}
+
+/** Gives the product as the service has stored it, when the answer shows it. */
+async function saveProduct(
+  socket: Business,
+  action: string,
+  productId: string | undefined,
+  input: ProductInput,
+): Promise<CatalogProduct | undefined> {
+  const product = await uploadingNecessaryImagesOfProduct(input, socket.waUploadToServer, undefined, socket.logger)
+  const result = await changeCatalog(socket, action, [toProductNode(productId, product), ...imageSize(textNode)])
+  const saved = getBinaryNodeChild(result, 'product')
+  return saved && parseProductNode(saved)
+}
+
+/** The answer holds the result under the tag of the action. */
+async function changeCatalog(socket: Querying, action: string, content: BinaryNode[]): Promise<BinaryNode | undefined> {
+  const request = businessRequest({ type: 'set', xmlns: 'w:biz:catalog' }, node(action, { v: '1' }, content))
+  return getBinaryNodeChild(await queryAnswered(socket, request), action)
+}

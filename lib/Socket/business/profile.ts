@@ -1,0 +1,50 @@
+import type { BusinessDay, BusinessProfileUpdate } from '../../Types/business'
+import type { WAMediaUpload } from '../../Types/message-content'
+import { StatusError } from '../../Types/status-error'
+import { isStringNullOrEmpty } from '../../Utils/common/generics'
+import type { BinaryNode } from '../../WABinary/types'
+import { node } from '../nodes'
+import { type Querying, queryAnswered } from '../query-answered'
+import { uploadPicture } from './pictures'
+import { type Business, businessRequest, textNode } from './request'
+
+export function updateBussinesProfile(socket: Querying, profile: BusinessProfileUpdate): Promise<BinaryNode> {
+  const { websites, hours } = profile
+  const texts = (['address', 'email', 'description'] as const).flatMap(tag =>
+    profile[tag] == null ? [] : textNode(tag, profile[tag]),
+  )
+  return changeProfile(socket, [
+    ...texts,
+    ...(websites ?? []).map(website => textNode('website', website)),
+    ...(hours ? [node('business_hours', { timezone: hours.timezone }, hours.days.map(dayNode))] : []),
+  ])
+}
+
+const dayNode = ({ day, mode, openTimeInMinutes, closeTimeInMinutes }: BusinessDay): BinaryNode =>
+  node('business_hours_config', {
+    day_of_week: day,
+    mode,
+    ...(mode === 'specific_hours' && {
+      open_time: openTimeInMinutes?.toString(),
+      close_time: closeTimeInMinutes?.toString(),
+    }),
+  })
+
+/** Gives the photo's id, with which it can be removed. */
+export async function updateCoverPhoto(socket: Business, photo: WAMediaUpload): Promise<number> {
+  const { waUploadToServer: upload, logger } = socket
+  const { fbid, meta_hmac: token, ts } = await uploadPicture(photo, 'biz-cover-photo', { upload, logger })
+  if (isStringNullOrEmpty(fbid) || isStringNullOrEmpty(token) || isStringNullOrEmpty(ts)) {
+    throw new StatusError('Cover photo upload gave no fbid, meta_hmac or ts')
+  }
+  await changeProfile(socket, [node('cover_photo', { id: `${fbid}`, op: 'update', token, ts: `${ts}` })])
+  return fbid
+}
+
+export const removeCoverPhoto = (socket: Querying, id: string): Promise<BinaryNode> =>
+  changeProfile(socket, [node('cover_photo', { op: 'delete', id })])
+
+function changeProfile(socket: Querying, changes: BinaryNode[]): Promise<BinaryNode> {
+  const delta = node('business_profile', { v: '3', mutation_type: 'delta' }, changes)
+  return queryAnswered(socket, businessRequest({ type: 'set', xmlns: 'w:biz' }, delta))
+}

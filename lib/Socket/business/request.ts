@@ -1,0 +1,28 @@
+import type { Logger } from '../../Types/logger'
+import { USER_SERVER_JID } from '../../WABinary/jid-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { node } from '../nodes'
+import type { MessagesRecvSocket } from '../receiving'
+
+/** What the business operations use of the socket. */
+export type Business = Pick<MessagesRecvSocket, 'query' | 'authState' | 'waUploadToServer'> & { logger: Logger }
+
+interface Addressing {
+  type: 'get' | 'set'
+  xmlns: 'w:biz' | 'w:biz:catalog' | 'fb:thrift_iq'
+  smax_id?: string
+}
+
+export const businessRequest = (attrs: Addressing, child: BinaryNode): BinaryNode =>
+  node('iq', { to: USER_SERVER_JID, ...attrs }, [child])
+
+/** A node that holds text, or a number in decimal, as UTF-8 bytes. */
+export const bytesNode = (tag: string, value: string | number): BinaryNode => node(tag, {}, Buffer.from(`${value}`))
+
+export const textNode = (tag: string, text: string): BinaryNode => node(tag, {}, text)
+
+/** The size in which the answer is to link product images. Reads give it as bytes, changes as text. */
+export const imageSize = (write: (tag: string, pixels: string) => BinaryNode): BinaryNode[] => [
+  write('width', '100'),
+  write('height', '100'),
+]

@@ -1,0 +1,54 @@
+import type { GroupMetadata } from '../../Types/group'
+import type { Logger } from '../../Types/logger'
+import { generateMessageID } from '../../Utils/common/identifiers'
+import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { createRequest, groupMetadata } from '../groups/directory'
+import { groupJidOf } from '../groups/metadata'
+import { participantNodes } from '../groups/participants'
+import { GROUP_SERVER_JID, groupRequest } from '../groups/request'
+import { node } from '../nodes'
+import { type Querying, queryAnswered } from '../query-answered'
+
+type Creating = Querying & { logger: Logger }
+
+const DESCRIPTION_ID_LENGTH = 12
+
+/** Gives null when the community was created but its record could not be fetched. */
+export async function communityCreate(socket: Creating, subject: string, body?: string): Promise<GroupMetadata | null> {
+  const id = generateMessageID().slice(0, DESCRIPTION_ID_LENGTH)
+  const create = node('create', { subject }, [
+    node('description', { id }, [node('body', {}, Buffer.from(body ?? ''))]),
+    node('parent', { default_membership_approval_mode: 'request_required' }),
+    node('allow_non_admin_sub_group_creation'),
+    node('create_general_chat'),
+  ])
+  return parseGroupResult(socket, await queryAnswered(socket, groupRequest('set', GROUP_SERVER_JID, create)))
+}
+
+/** Creates a group inside a community. Gives null when it was created but its record could not be fetched. */
+export async function communityCreateGroup(
+  socket: Creating,
+  subject: string,
+  participants: string[],
+  parentCommunityJid: string,
+): Promise<GroupMetadata | null> {
+  const content = [...participantNodes(participants), node('linked_parent', { jid: parentCommunityJid })]
+  return parseGroupResult(socket, await queryAnswered(socket, createRequest(subject, content)))
+}
+
+/** Never fails: the group exists by now, and a caller who heard of a failure would create a second one. */
+async function parseGroupResult(socket: Creating, answer: BinaryNode): Promise<GroupMetadata | null> {
+  const { logger } = socket
+  // Ids only: the nodes hold the members' phone numbers
+  logger.info({ msgId: answer.attrs.id }, 'parseGroupResult')
+  const id = getBinaryNodeChild(answer, 'group')?.attrs.id
+  if (!id) return null
+  logger.info({ id }, 'groupNode')
+  try {
+    return await groupMetadata(socket, groupJidOf(id))
+  } catch (err) {
+    logger.error({ err, id }, 'Error parsing group metadata:')
+    return null
+  }
+}

@@ -1,0 +1,37 @@
+import type { LinkedGroup, LinkedGroups } from '../../Types/community'
+import { trimUndefined } from '../../Utils/common/generics'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import { groupMetadata } from '../groups/directory'
+import { groupJidOf, userIn } from '../groups/metadata'
+import { changeGroup, groupRequest } from '../groups/request'
+import { node, numberIn } from '../nodes'
+import type { Querying } from '../query-answered'
+
+export function communityLinkGroup(socket: Querying, groupJid: string, parentCommunityJid: string): Promise<void> {
+  const link = node('link', { link_type: 'sub_group' }, [node('group', { jid: groupJid })])
+  return changeGroup(socket, parentCommunityJid, node('links', {}, [link]))
+}
+
+export function communityUnlinkGroup(socket: Querying, groupJid: string, parentCommunityJid: string): Promise<void> {
+  const unlink = node('unlink', { unlink_type: 'sub_group' }, [node('group', { jid: groupJid })])
+  return changeGroup(socket, parentCommunityJid, unlink)
+}
+
+/** The groups of a community, given its own JID or that of one of them. */
+export async function communityFetchLinkedGroups(socket: Querying, jid: string): Promise<LinkedGroups> {
+  const { linkedParent } = await groupMetadata(socket, jid)
+  const communityJid = linkedParent ?? jid
+  const answer = await socket.query(groupRequest('get', communityJid, node('sub_groups')))
+  const groups = getBinaryNodeChildren(getBinaryNodeChild(answer, 'sub_groups'), 'group')
+  return { communityJid, isCommunity: !linkedParent, linkedGroups: groups.map(readLinkedGroup) }
+}
+
+const readLinkedGroup = ({ attrs }: BinaryNode): LinkedGroup =>
+  trimUndefined({
+    id: attrs.id ? groupJidOf(attrs.id) : undefined,
+    subject: attrs.subject ?? '',
+    creation: numberIn(attrs.creation),
+    owner: userIn(attrs.creator),
+    size: numberIn(attrs.size),
+  })

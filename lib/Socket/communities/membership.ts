@@ -1,0 +1,31 @@
+import type { CommunityMetadata } from '../../Types/community'
+import { inviteRequest } from '../groups/invites'
+import { changeMembership, type MembershipAction, participantNodes } from '../groups/participants'
+import { changeGroup, GROUP_SERVER_JID } from '../groups/request'
+import { node } from '../nodes'
+import { type Querying, queryAnswered } from '../query-answered'
+import { communityIn, extractCommunityMetadata } from './metadata'
+
+/** Whoever is removed from a community is removed from its groups too. */
+export function communityParticipantsUpdate(
+  socket: Querying,
+  jid: string,
+  participants: string[],
+  action: MembershipAction,
+) {
+  const attrs = action === 'remove' ? { linked_groups: 'true' } : {}
+  return changeMembership(socket, jid, node(action, attrs, participantNodes(participants)))
+}
+
+export const communityLeave = (socket: Querying, id: string): Promise<void> =>
+  changeGroup(socket, GROUP_SERVER_JID, node('leave', {}, [node('community', { id })]))
+
+/** What the community behind a link looks like to those who are not in it. */
+export async function communityGetInviteInfo({ query }: Querying, code: string): Promise<CommunityMetadata> {
+  return extractCommunityMetadata(await query(inviteRequest('get', code)))
+}
+
+/** Joins by link. Gives the community's JID. */
+export async function communityAcceptInvite(socket: Querying, code: string): Promise<string | undefined> {
+  return communityIn(await queryAnswered(socket, inviteRequest('set', code)))?.attrs.jid
+}

@@ -1,0 +1,236 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { BinaryNode } from '../../WABinary/types'
+import { makeSocket } from '../core'
+import { node } from '../nodes'
+import { logger, type ScriptedCore, scriptedCore } from '../test-core'
+import { makeNewsletterSocket, type NewsletterSocket } from './index'
+import { parseNewsletterMetadata } from './metadata'
+
+vi.mock('../core')
+vi.mock('../../Utils/media/thumbnails', () => ({
+  generateProfilePicture: async (content: Buffer) => ({ img: Buffer.concat([Buffer.from([0xff, 0xd8]), content]) }),
+}))
+
+let core: ScriptedCore
+let socket: NewsletterSocket
+
+beforeEach(() => {
+  core = scriptedCore()
+  vi.mocked(makeSocket).mockReturnValue(core as never)
+  socket = makeNewsletterSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+})
+
+const JID = '1@newsletter'
+const ID = `"newsletter_id":"${JID}"`
+const UPDATE = ['24250201037901610', 'xwa2_newsletter_update'] as const
+const timedOut = { output: { statusCode: 408 } }
+const gatewayReply = (data: object) => node('iq', {}, [node('result', {}, Buffer.from(JSON.stringify({ data })))])
+
+interface GatewayCase {
+  call: () => Promise<unknown>
+  query: readonly [id: string, path: string]
+  variables: string
+  /** Without these two, the answer is to be handed on unread. */
+  answer?: unknown
+  result?: unknown
+  onlyReads?: true
+}
+
+const gatewayCases: Record<string, GatewayCase> = {
+  create: {
+    call: () => socket.newsletterCreate('News', 'Daily'),
+    query: ['8823471724422422', 'xwa2_newsletter_create'],
+    variables: '"input":{"name":"News","description":"Daily"}',
+    answer: {
+      id: JID,
+      thread_metadata: {
+        name: { text: 'News' },
+        creation_time: '17',
+        description: { text: 'Daily' },
+        invite: 'code',
+        subscribers_count: '0',
+        verification: 'UNVERIFIED',
+        picture: { id: '5', direct_path: '/p' },
+      },
+      viewer_metadata: { mute: 'OFF' },
+    },
+    result: {
+      id: JID,
+      name: 'News',
+      creation_time: 17,
+      description: 'Daily',
+      invite: 'code',
+      subscribers: 0,
+      verification: 'UNVERIFIED',
+      picture: { id: '5', directPath: '/p' },
+      mute_state: 'OFF',
+    },
+  },
+  'create with a name only': {
+    call: () => socket.newsletterCreate('News'),
+    query: ['8823471724422422', 'xwa2_newsletter_create'],
+    variables: '"input":{"name":"News","description":null}',
+    answer: { id: JID, thread_metadata: { description: null, picture: null, creation_time: 'soon' } },
+    result: { id: JID },
+  },
+  update: {
+    call: () => socket.newsletterUpdate(JID, { description: 'D', name: 'N', settings: { reactions: 'none' } }),
+    query: UPDATE,
+    variables: `${ID},"updates":{"description":"D","name":"N","settings":null}`,
+  },
+  'update the name': {
+    call: () => socket.newsletterUpdateName(JID, 'N'),
+    query: UPDATE,
+    variables: `${ID},"updates":{"name":"N","settings":null}`,
+  },
+  'update the description': {
+    call: () => socket.newsletterUpdateDescription(JID, 'D'),
+    query: UPDATE,
+    variables: `${ID},"updates":{"description":"D","settings":null}`,
+  },
+  'update the picture': {
+    call: () => socket.newsletterUpdatePicture(JID, Buffer.from([1, 2])),
+    query: UPDATE,
+    variables: `${ID},"updates":{"picture":"/9gBAg==","settings":null}`,
+  },
+  'remove the picture': {
+    call: () => socket.newsletterRemovePicture(JID),
+    query: UPDATE,
+    variables: `${ID},"updates":{"picture":"","settings":null}`,
+  },
+  subscribers: {
+    call: () => socket.newsletterSubscribers(JID),
+    query: ['9783111038412085', 'xwa2_newsletter_subscribers'],
+    variables: ID,
+    onlyReads: true,
+  },
+  metadata: {
+    call: () => socket.newsletterMetadata('jid', JID),
+    query: ['6563316087068696', 'xwa2_newsletter'],
+    variables: `"fetch_creation_time":true,"fetch_full_image":true,"fetch_viewer_metadata":true,"input":{"key":"${JID}","type":"JID"}`,
+    answer: { result: { id: JID } },
+    result: { id: JID },
+    onlyReads: true,
+  },
+  follow: {
+    call: () => socket.newsletterFollow(JID),
+    query: ['24404358912487870', 'xwa2_newsletter_join_v2'],
+    variables: ID,
+  },
+  unfollow: {
+    call: () => socket.newsletterUnfollow(JID),
+    query: ['9767147403369991', 'xwa2_newsletter_leave_v2'],
+    variables: ID,
+  },
+  mute: {
+    call: () => socket.newsletterMute(JID),
+    query: ['29766401636284406', 'xwa2_newsletter_mute_v2'],
+    variables: ID,
+  },
+  unmute: {
+    call: () => socket.newsletterUnmute(JID),
+    query: ['9864994326891137', 'xwa2_newsletter_unmute_v2'],
+    variables: ID,
+  },
+  'admin count': {
+    call: () => socket.newsletterAdminCount(JID),
+    query: ['7130823597031706', 'xwa2_newsletter_admin'],
+    variables: ID,
+    answer: { admin_count: 3 },
+    result: 3,
+    onlyReads: true,
+  },
+  'change the owner': {
+    call: () => socket.newsletterChangeOwner(JID, '2@lid'),
+    query: ['7341777602580933', 'xwa2_newsletter_change_owner'],
+    variables: `${ID},"user_id":"2@lid"`,
+    answer: {},
+  },
+  demote: {
+    call: () => socket.newsletterDemote(JID, '2@lid'),
+    query: ['6551828931592903', 'xwa2_newsletter_demote'],
+    variables: `${ID},"user_id":"2@lid"`,
+    answer: {},
+  },
+  delete: {
+    call: () => socket.newsletterDelete(JID),
+    query: ['30062808666639665', 'xwa2_newsletter_delete_v2'],
+    variables: ID,
+    answer: {},
+  },
+}
+
+test.each(Object.entries(gatewayCases))('%s', async (_name, { call, query, variables, answer, result, onlyReads }) => {
+  const [query_id, path] = query
+  await expect(call()).rejects.toMatchObject(onlyReads ? { output: { statusCode: 400 } } : timedOut)
+
+  const unread = { state: 'ACTIVE' }
+  core.answer.mockReturnValue(gatewayReply({ [path]: answer ?? unread }))
+  expect(await call()).toStrictEqual(answer ? result : unread)
+  expect(core.sent[1]).toEqual(
+    node('iq', { id: 'tag', type: 'get', to: '@s.whatsapp.net', xmlns: 'w:mex' }, [
+      node('query', { query_id }, Buffer.from(`{"variables":{${variables}}}`)),
+    ]),
+  )
+})
+
+test('an answer of null is no count, and no new newsletter', async () => {
+  core.answer.mockReturnValue(gatewayReply({ xwa2_newsletter_admin: null, xwa2_newsletter_create: null }))
+  expect(await socket.newsletterAdminCount(JID)).toBeUndefined()
+  await expect(socket.newsletterCreate('News')).rejects.toThrow('Failed to newsletter create')
+})
+
+test.each([
+  [
+    { id: JID, result: { id: 'other' } },
+    { id: JID, result: { id: 'other' } },
+  ],
+  [{ id: 1, result: {} }, null],
+  [JID, null],
+  [null, null],
+])('metadata of %j', (answer, metadata) => {
+  expect(parseNewsletterMetadata(answer)).toEqual(metadata)
+})
+
+const reaction = (attrs: BinaryNode['attrs'], child: BinaryNode['attrs']) =>
+  node('message', { to: JID, type: 'reaction', server_id: '9', id: 'tag', ...attrs }, [node('reaction', child)])
+const request = (type: string, child: BinaryNode) =>
+  node('iq', { id: 'tag', type, xmlns: 'newsletter', to: JID }, [child])
+const reply = node('iq', {}, [node('live_updates', { duration: '300' })])
+
+test.each<[string, () => Promise<unknown>, BinaryNode, unknown]>([
+  ['react', () => socket.newsletterReactMessage(JID, '9', '🎉'), reaction({}, { code: '🎉' }), undefined],
+  ['remove a reaction', () => socket.newsletterReactMessage(JID, '9', ''), reaction({ edit: '7' }, {}), undefined],
+  [
+    'fetch since the beginning',
+    () => socket.newsletterFetchMessages(JID, 5, 0, 0),
+    request('get', node('message_updates', { count: '5', since: '0' })),
+    reply,
+  ],
+  [
+    'fetch after a message',
+    () => socket.newsletterFetchMessages(JID, 5, undefined, 9),
+    request('get', node('message_updates', { count: '5', after: '9' })),
+    reply,
+  ],
+  [
+    'subscribe',
+    () => socket.subscribeNewsletterUpdates(JID),
+    request('set', node('live_updates', {}, [])),
+    { duration: '300' },
+  ],
+])('%s', async (_name, call, stanza, result) => {
+  core.answer.mockReturnValue(reply)
+  expect(await call()).toEqual(result)
+  expect(core.sent).toEqual([stanza])
+})
+
+test('without a reply nobody has reacted or subscribed, and a fetch is empty', async () => {
+  await expect(socket.newsletterReactMessage(JID, '9', '🎉')).rejects.toMatchObject(timedOut)
+  await expect(socket.subscribeNewsletterUpdates(JID)).rejects.toMatchObject(timedOut)
+  expect(await socket.newsletterFetchMessages(JID, 5)).toBeUndefined()
+
+  core.answer.mockReturnValue(node('iq'))
+  expect(await socket.subscribeNewsletterUpdates(JID)).toBeNull()
+})

@@ -1,0 +1,40 @@
+/** A newsletter as the GraphQL gateway describes it. Numbers come as decimal text, and any field may be null. */
+export interface NewsletterMetadata {
+  id: string
+  thread_metadata?: {
+    name?: { text?: string | null } | null
+    description?: { text?: string | null } | null
+    creation_time?: string | null
+    invite?: string | null
+    subscribers_count?: string | null
+    verification?: string | null
+    picture?: { id?: string | null; direct_path?: string | null } | null
+    [field: string]: unknown
+  } | null
+  viewer_metadata?: { mute?: string | null; [field: string]: unknown } | null
+  [field: string]: unknown
+}
+
+export interface NewsletterCreateResult {
+  id: string
+  /** Never set: the service does not name the owner of a new newsletter. */
+  owner?: undefined
+  name?: string
+  /** Unix seconds. */
+  creation_time?: number
+  description?: string
+  invite?: string
+  subscribers?: number
+  verification?: string
+  picture?: { id?: string; directPath?: string }
+  mute_state?: string
+}
+
+/** What is left out stays as it is. Further fields are passed on to the service. */
+export interface NewsletterUpdate {
+  name?: string
+  description?: string
+  /** A JPEG in base64; empty to remove the picture. */
+  picture?: string
+  [field: string]: unknown
+}
