@@ -303,3 +303,12 @@ describe('buffering', () => {
     expect([ev.flush(), listener.mock.calls, delivered, vi.getTimerCount()]).toEqual([false, [], [], 0])
   })
 })
+
+test('holding one more upsert does not walk through those that are held', () => {
+  ev.buffer()
+  const steps = vi.spyOn(Object.getPrototypeOf(new Map().values()), 'next')
+  for (let at = 0; at < 200; at++) ev.emit('messages.upsert', { messages: [message(`${at}`)], type: 'append' })
+  const count = steps.mock.calls.length
+  steps.mockRestore()
+  expect(count).toBeLessThanOrEqual(200)
+})

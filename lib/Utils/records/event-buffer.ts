@@ -130,9 +130,9 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
 
   /** Upserts of one type are held at a time: those of another type go out first. */
   function takeOtherUpserts(type: string): EventMap | undefined {
+    const bufferedType = data.messageUpserts.values().next().value?.type
+    if (!bufferedType || bufferedType === type) return undefined
     const upserts = [...data.messageUpserts.values()]
-    if (!upserts[0] || upserts[0].type === type) return undefined
-    const bufferedType = upserts[0].type
     logger.debug({ bufferedType, newType: type }, 'messages.upsert type mismatch, emitting buffered messages')
     data.messageUpserts.clear()
     return { 'messages.upsert': { messages: upserts.map(({ message }) => message), type: bufferedType } }
