@@ -184,6 +184,14 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     ),
     { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News' } } },
   ],
+  [
+    'a list of updates has broken entries',
+    json('NotificationLinkedProfilesUpdates', {
+      data: {},
+      updates: [null, { jid: 5, added_profiles: [6] }, { jid: '2000@lid', added_profiles: [null, GUEST.phone_number] }],
+    }),
+    { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
+  ],
   ['a document is cut', node('mex', {}, { ...text('update', '{"da'), attrs: { op_name: 'any' } }), {}],
   [
     'a document reports errors',

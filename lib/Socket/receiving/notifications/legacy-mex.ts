@@ -65,7 +65,7 @@ export async function handleLegacyMexNewsletterNotification(
     return void logger.warn({ operation }, 'invalid mex newsletter notification content')
   }
   logger.info({ operation, updates: updates.length }, 'got mex newsletter notification')
-  await tellNews(receiving, operation, updates, node.attrs.from ?? '')
+  await tellNews(receiving, operation, updates.filter(Boolean), node.attrs.from ?? '')
 }
 
 async function tellNews(
@@ -102,6 +102,8 @@ function linkedProfiles({ jid: lid, added_profiles: profiles }: Update): LIDMapp
   if (!Array.isArray(profiles)) return []
   return profiles.flatMap(profile => {
     const pn = typeof profile === 'string' ? profile : (profile?.pn ?? profile?.jid)
-    return lid && pn ? [{ lid, pn }] : []
+    return isAddress(lid) && isAddress(pn) ? [{ lid, pn }] : []
   })
 }
+
+const isAddress = (value: unknown): value is string => typeof value === 'string' && !!value
