@@ -4,7 +4,7 @@ import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber } from '../common/numbers'
 import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../keys/tc-token-utils'
 import { untilEnded } from '../media/http-download'
-import type { MessageProcessingContext, Processing } from './context'
+import type { Processing } from './context'
 import { downloadAndProcessHistorySyncNotification } from './history'
 
 /** The phone has a chunk of the account's history for this device. */
@@ -51,7 +51,7 @@ export async function receiveHistory(
 /** A new device learns the tokens of the account's contacts from their chats. Newer ones that it has stay. */
 async function storeTcTokensFromHistorySync(
   chats: Chat[],
-  { signalRepository, keyStore, logger }: MessageProcessingContext,
+  { signalRepository, keyStore, logger }: Processing['context'],
 ): Promise<void> {
   const found = chats.flatMap(({ id, tcToken, tcTokenTimestamp, tcTokenSenderTimestamp }) => {
     const jid = jidNormalizedUser(id)

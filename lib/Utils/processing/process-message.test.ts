@@ -1,3 +1,4 @@
+import { deflateSync } from 'node:zlib'
 import { expect, it } from 'vitest'
 import { Long, proto } from '../../../ZIZidur'
 import { WAMessageStubType as Stub, type WAMessage } from '../../Types/message'
@@ -149,7 +150,7 @@ it('tells the app what follows from a message', async () => {
   expect(Object.keys(heard[0]!['chats.update']![0]!)).toEqual(['id', 'messages', 'conversationTimestamp'])
 })
 
-it('keeps the app-state keys that have data, and obeys nobody but the own account', async () => {
+it('keeps the app-state keys that have data', async () => {
   const key = (id: string, data?: string) => ({
     keyId: { keyId: Buffer.from(id) },
     keyData: data ? { keyData: Buffer.from(data) } : {},
@@ -164,10 +165,51 @@ it('keeps the app-state keys that have data, and obeys nobody but the own accoun
     ['app-state-sync-key Yg==', { keyData: Buffer.from('2') }],
   ])
   expect(heard).toEqual([{ 'creds.update': { myAppStateKeyId: 'Yg==' } }])
-
-  const spoofed = await process(share)
-  expect([spoofed.rows.size, spoofed.heard]).toEqual([0, []])
 })
+
+const OWN_PHONE_ONLY: Record<string, proto.Message.ProtocolMessage> = {
+  history: {
+    type: Type.HISTORY_SYNC_NOTIFICATION,
+    historySyncNotification: { initialHistBootstrapInlinePayload: deflateSync(Buffer.alloc(0)) },
+  },
+  'app-state keys': {
+    type: Type.APP_STATE_SYNC_KEY_SHARE,
+    appStateSyncKeyShare: { keys: [{ keyId: { keyId: Buffer.of(1) }, keyData: { keyData: Buffer.of(2) } }] },
+  },
+  'resent messages': {
+    type: Type.PEER_DATA_OPERATION_REQUEST_RESPONSE_MESSAGE,
+    peerDataOperationRequestResponseMessage: {
+      peerDataOperationResult: [
+        {
+          placeholderMessageResendResponse: {
+            webMessageInfoBytes: proto.WebMessageInfo.encode({ key: guest }).finish(),
+          },
+        },
+      ],
+    },
+  },
+  'LID mappings': {
+    type: Type.LID_MIGRATION_MAPPING_SYNC,
+    lidMigrationMappingSyncMessage: {
+      encodedMappingPayload: proto.LIDMigrationMappingSyncPayload.encode({
+        pnToLidMappings: [{ pn: 200, assignedLid: 666 }],
+      }).finish(),
+    },
+  },
+}
+
+it.each(Object.entries(OWN_PHONE_ONLY))(
+  'takes %s from the own account alone, also without a socket',
+  async (_, content) => {
+    async function effectsOf(key: WAMessage['key']) {
+      const scripted = scriptedContext({ logger: undefined, ended: undefined })
+      const { heard, rows, learned } = await process({ key, ...protocol(content) }, scripted)
+      return [...heard, ...rows, ...learned]
+    }
+    expect(await effectsOf(me)).not.toEqual([])
+    expect(await effectsOf(guest)).toEqual([])
+  },
+)
 
 it('stores the LIDs of phone numbers before sessions move to them', async () => {
   const large = Long.fromString('9223372036854775809', true)

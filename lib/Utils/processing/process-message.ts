@@ -1,3 +1,4 @@
+import type { Logger } from '../../Types/logger'
 import type { WAMessage } from '../../Types/message'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber } from '../common/numbers'
@@ -10,11 +11,22 @@ import { isSpoofed, processProtocolMessage } from './protocol-messages'
 
 export type { MessageProcessingContext } from './context'
 
+const skip = () => {}
+const silent: Logger = {
+  level: 'silent',
+  child: () => silent,
+  trace: skip,
+  debug: skip,
+  info: skip,
+  warn: skip,
+  error: skip,
+}
+
 /** Turns a message that everyone has heard of into the events that follow from it. */
 export async function processMessage(message: WAMessage, context: MessageProcessingContext): Promise<void> {
-  const { creds, ev } = context
+  const { creds, ev, logger = silent, ended = new AbortController().signal } = context
   const chat: Processing['chat'] = { id: jidNormalizedUser(getChatId(message.key)) }
-  const processing = { message, chat, context }
+  const processing = { message, chat, context: { ...context, logger, ended } }
   const content = normalizeMessageContent(message.message)
   const isReal = isRealMessage(message)
   if (isReal) {

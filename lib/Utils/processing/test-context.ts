@@ -33,7 +33,7 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
     },
     migrateSession: async (from: string, to: string) => void learned.push(`${from} to ${to}`),
   }
-  const context: MessageProcessingContext = {
+  const context: Required<MessageProcessingContext> = {
     shouldProcessHistoryMsg: true,
     placeholderResendCache: makeTimedCache({ seconds: 60 }),
     ev: {

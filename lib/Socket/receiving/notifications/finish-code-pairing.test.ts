@@ -38,6 +38,8 @@ const isFinish = (stanza: BinaryNode) =>
 test('links the device when its code is typed on the phone, at the second try too', async () => {
   const { socket, qr, closed } = connect()
   await qr
+  let typed: BinaryNode | undefined
+  socket.ws.on('CB:notification,type:link_code_companion_reg', node => (typed = node))
   const code = await socket.requestPairingCode(host.phone)
   await expect(host.typeCode('WRONGONE')).rejects.toThrow()
   await host.typeCode(code)
@@ -46,6 +48,13 @@ test('links the device when its code is typed on the phone, at the second try to
 
   const linked = connect()
   await linked.opened
+
+  // The code is still in the credentials, and must not begin the pairing anew
+  const { advSecretKey } = auth.creds
+  const acked = service.hasReceived('ack', service.received('ack').length + 1)
+  service.connection?.send(typed!)
+  await acked
+  expect(auth.creds.advSecretKey).toBe(advSecretKey)
   await linked.socket.end()
   expect(service.complaints).toEqual([])
 })
