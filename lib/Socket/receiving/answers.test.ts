@@ -44,6 +44,7 @@ beforeEach(() => {
   })
   Object.assign(core.signalRepository.lidMapping, { storeLIDPNMappings: failSometimes })
   core.sendNode = async ({ tag, attrs }) => {
+    core.sent.push({ tag, attrs })
     const answer = [tag, attrs.type !== 'text' && attrs.type, attrs.error].filter(Boolean).join(' ')
     answers.set(`${attrs.id}`, [...(answers.get(`${attrs.id}`) ?? []), answer])
     await failSometimes()
@@ -123,6 +124,16 @@ test.each(TABLE)('%s is answered with the right stanza', async (...row) => {
   expect(upserted.map(({ key }) => key.id)).toEqual(row[3] ? [id] : [])
 })
 
+test.each<[what: string, attrs: BinaryNode['attrs'], to: string | undefined]>([
+  ['to a LID', { recipient: '2000@lid' }, HOST],
+  ['with its own LID named', { recipient: GUEST, sender_lid: '1000@lid' }, HOST],
+  ['between phone numbers alone', { recipient: GUEST }, undefined],
+])('the "sender" receipt for what the own phone has written %s', async (_, attrs, to) => {
+  arrive(['', { attrs: { from: HOST, ...attrs }, content: [enc(text)] }, [], true])
+  await allAnswered(1)
+  expect(core.sent[0]?.attrs).toMatchObject({ type: 'sender', recipient: attrs.recipient, to })
+})
+
 test('whatever fails around them, stanzas are answered once, in order, and messages delivered', async () => {
   failures = 0.3
   const expected = Array.from({ length: 600 }, () => {
@@ -132,6 +143,7 @@ test('whatever fails around them, stanzas are answered once, in order, and messa
   })
   await allAnswered(expected.length)
   await settle()
+  failures = 0
   core.ev.flush()
 
   for (const { id, row } of expected) expect([row[0], answers.get(id)]).toEqual([row[0], row[2]])

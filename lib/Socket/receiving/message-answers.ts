@@ -2,6 +2,7 @@ import { PLACEHOLDER_MAX_AGE_SECONDS, STATUS_EXPIRY_SECONDS } from '../../Defaul
 import { type WAMessage, WAMessageStubType } from '../../Types/message'
 import { toNumber, unixTimestampSeconds } from '../../Utils/common/numbers'
 import { pause } from '../../Utils/common/waiting'
+import { extractAddressingContext } from '../../Utils/incoming/decode-wa-message'
 import type { ReceivedMessage } from '../../Utils/incoming/decrypt-wa-message'
 import { isKeyUsed, NACK_REASONS, NO_MESSAGE_FOUND_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { getHistoryMsg } from '../../Utils/processing/history'
@@ -58,7 +59,7 @@ async function confirm(
   }
 
   const participant = key.participant ?? undefined
-  const isByLid = isLidUser(chat) || isLidUser(key.remoteJidAlt)
+  const isByLid = [chat, key.remoteJidAlt, extractAddressingContext(node).senderAlt].some(isLidUser)
   if (category === 'peer') await sendReceipt(receiving, key.id!, chat, participant, 'peer_msg')
   else if (key.fromMe) await sendReceipt(receiving, key.id!, chat, isByLid ? author : participant, 'sender')
   else await sendReceipt(receiving, key.id!, chat, participant, sendActiveReceipts ? undefined : 'inactive')
