@@ -23,6 +23,9 @@ export abstract class AbstractSocketClient extends EventEmitter {
 
   abstract connect(): void
   abstract close(): Promise<void>
+  /** Backpressure: nothing more is taken from the network until `resume`. */
+  abstract pause(): void
+  abstract resume(): void
   /** Drops the connection, with all that it has not written yet. */
   abstract terminate(): void
   /** Tells whether there is a connection at all; without one `written` is never called. */

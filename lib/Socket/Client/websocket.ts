@@ -63,6 +63,14 @@ export class WebSocketClient extends AbstractSocketClient {
     this.socket = undefined
   }
 
+  pause(): void {
+    this.socket?.pause()
+  }
+
+  resume(): void {
+    if (this.socket?.isPaused) this.socket.resume()
+  }
+
   terminate(): void {
     this.socket?.terminate()
   }

@@ -33,6 +33,7 @@ export interface Connection {
   handshake: Promise<void>
   /** Settles when all that has arrived so far is read. */
   reading: Promise<void>
+  unreadBytes: number
   lastReceived: number | undefined
   /** The service's clock minus ours. */
   serverTimeOffsetMs: number

@@ -57,6 +57,7 @@ export function openConnection(config: SocketConfig): Connection {
     onUnexpectedError: (err, context) => logger.error({ err }, `unexpected error in '${context}'`),
     handshake: Promise.resolve(),
     reading: Promise.resolve(),
+    unreadBytes: 0,
     lastReceived: undefined,
     serverTimeOffsetMs: 0,
     qrTimer: undefined,

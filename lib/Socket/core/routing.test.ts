@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { callbackKeys } from './routing'
+import { callbackKeys, onMessageReceived } from './routing'
 
 test('announces a stanza by its id, each attribute in order, its first child and its tag', () => {
   const content = [{ tag: 'pair-device', attrs: {} }]
@@ -15,4 +15,23 @@ test('announces a stanza by its id, each attribute in order, its first child and
     'CB:iq',
   ])
   expect(callbackKeys({ tag: 'success', attrs: {}, content: 'text' })).toEqual(['TAG:', 'CB:success,,', 'CB:success'])
+})
+
+test('the link is paused while much waits to be read, and resumed when all of it is', async () => {
+  const calls: string[] = []
+  const reads: (() => void)[] = []
+  const connection = {
+    unreadBytes: 0,
+    reading: Promise.resolve(),
+    ws: { pause: () => calls.push('pause'), resume: () => calls.push('resume') },
+    noise: { decodeFrame: () => new Promise<void>(done => reads.push(done)) },
+  }
+  const receive = () => onMessageReceived(connection as never, Buffer.alloc(200_000))
+  receive()
+  expect(calls).toEqual([])
+  receive()
+  expect(calls).toEqual(['pause'])
+  for (const done of reads) done()
+  await connection.reading
+  expect(calls).toEqual(['pause', 'resume'])
 })

@@ -3,13 +3,24 @@ import { binaryNodeToString } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { Connection } from './connection'
 
+/** So much may wait to be read. Beyond it the link gets backpressure: frames can arrive faster than they inflate. */
+const MAX_UNREAD_BYTES = 256 * 1024
+
 /** Takes bytes off the WebSocket and routes each frame that they complete. */
 export function onMessageReceived(connection: Connection, data: Buffer): void {
-  connection.reading = connection.noise.decodeFrame(
-    data,
-    frame => routeFrame(connection, frame),
-    error => connection.onUnexpectedError(error, 'reading a frame'),
-  )
+  const { noise, ws } = connection
+  connection.unreadBytes += data.length
+  if (connection.unreadBytes > MAX_UNREAD_BYTES) ws.pause()
+  connection.reading = noise
+    .decodeFrame(
+      data,
+      frame => routeFrame(connection, frame),
+      error => connection.onUnexpectedError(error, 'reading a frame'),
+    )
+    .finally(() => {
+      connection.unreadBytes -= data.length
+      if (!connection.unreadBytes) ws.resume()
+    })
 }
 
 function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): void {
