@@ -76,8 +76,10 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   await service.hasReceived('receipt')
   guest.askAgain({ device: 0, id: reply, from: hostByPhoneNumber })
   stranger.askAgain({ device: 0, id, from: hostByPhoneNumber })
+  const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
+  guest.askAgain({ device: 0, id, from: hostByPhoneNumber, group: group.jid })
   const answered = () => service.received('ack').filter(ack => ack?.attrs.type === 'retry')
-  await vi.waitFor(() => expect(answered()).toHaveLength(9))
+  await vi.waitFor(() => expect(answered()).toHaveLength(10))
   expect(service.received('message')).toHaveLength(sentSoFar)
 
   say('stop')

@@ -47,6 +47,7 @@ export function scriptedCore(me: Me = { id: '100:7@s.whatsapp.net', lid: '1000:7
     signalRepository: {
       lidMapping: {
         getLIDForPN: async (pn: string) => lids.get(pn) ?? null,
+        knownLIDForPN: async (pn: string) => lids.get(pn) ?? null,
         getPNForLID: async (lid: string) => (lid === '2000@lid' ? '200:0@s.whatsapp.net' : null),
       },
     },

@@ -58,7 +58,10 @@ export interface SocketConfig {
   appStateMacVerification: { patch: boolean; snapshot: boolean }
   /** Given as `undefined`, the user agent names no country. */
   countryCode: string | undefined
-  /** Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known. */
+  /**
+   * Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known, and
+   * the message goes into the key's chat (`remoteJid`, also known as `remoteJidAlt`): give only one that stood there.
+   */
   getMessage: (key: WAMessageKey, asker?: string[]) => Promise<MessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
   makeSignalRepository: (

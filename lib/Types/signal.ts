@@ -12,6 +12,8 @@ export interface E2ESession {
 export interface LIDMappingStore {
   storeLIDPNMappings(pairs: LIDMapping[]): Promise<void>
   getLIDForPN(pn: string): Promise<string | null>
+  /** The same from what is stored, without asking the service. */
+  knownLIDForPN(pn: string): Promise<string | null>
   getLIDsForPNs(pns: string[]): Promise<LIDMapping[] | null>
   getPNForLID(lid: string): Promise<string | null>
   getPNsForLIDs(lids: string[]): Promise<LIDMapping[] | null>

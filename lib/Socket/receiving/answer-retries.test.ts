@@ -1,21 +1,89 @@
-import { expect, test, vi } from 'vitest'
-import { logger, scriptedCore } from '../test-core'
-import { sendMessagesAgain } from './answer-retries'
-import type { ReceivingState } from './state'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Account, type Service, startService } from '../../../dev/service'
+import type { SocketConfig } from '../../Types/config'
+import type { BinaryNode } from '../../WABinary/types'
+import type { WASocket } from '../index'
+import { linkHost } from '../sending/test-host'
 
-test('a stranger who asks for many messages at once costs one look-up and gets none', async () => {
-  const core = scriptedCore()
-  const getLIDForPN = vi.fn(async () => null)
-  const [assertSessions, relayMessage] = [vi.fn(), vi.fn()]
-  Object.assign(core.signalRepository, { lidMapping: { getLIDForPN }, getSessionInfo: async () => null })
-  const inner = Object.assign(core, { assertSessions, relayMessage, messageRetryManager: null })
-  const config = { logger, getMessage: async () => undefined }
-  const receipt = { tag: 'receipt', attrs: { from: '666@s.whatsapp.net' } }
+let service: Service
+let host: Account
+let guest: Account
+let stranger: Account
+let socket: WASocket
+/** The id of the guest's invitation, which only the retry manager holds. */
+let id: string
+const getMessage = vi.fn<SocketConfig['getMessage']>()
 
-  const ids = Array.from({ length: 1000 }, (_, id) => `${id}`)
-  const key = { remoteJid: receipt.attrs.from, participant: receipt.attrs.from }
-  await sendMessagesAgain({ inner, config } as unknown as ReceivingState, key, ids, receipt)
-  expect(getLIDForPN).toHaveBeenCalledTimes(1)
-  expect(assertSessions).toHaveBeenCalledTimes(1)
-  expect(relayMessage).not.toHaveBeenCalled()
+beforeEach(async () => {
+  service = await startService()
+  host = service.addAccount({ phone: '4917000001' })
+  guest = service.addAccount({ phone: '4917000002', devices: 2 })
+  stranger = service.addAccount({ phone: '4917000003', lid: null })
+  getMessage.mockReset()
+  socket = await (await linkHost(service, host))({ getMessage, retryRequestDelayMs: 0 })
+  id = (await socket.sendMessage(guest.pn, { text: 'Come!' }))!.key.id!
+  await guest.hasRead(2)
+})
+afterEach(async () => {
+  await socket.end()
+  await service.stop()
+})
+
+/** Gives the messages, key requests and user queries that the receipt has caused. */
+async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Promise<string[]> {
+  const count = (name: string) => service.received(name).length
+  const before = ['message', 'encrypt/key', 'usync/usync'].map(name => ({ name, count: count(name) }))
+  const items = moreIds.map(id => ({ tag: 'item', attrs: { id } }))
+  const acked = service.hasReceived('ack', count('ack') + 1)
+  const content = [{ tag: 'list', attrs: {}, content: items }]
+  service.connection!.send({ tag: 'receipt', attrs: { id, type: 'retry', ...attrs }, content })
+  await acked
+  return before.filter(earlier => count(earlier.name) > earlier.count).map(({ name }) => name)
+}
+
+test('a message is sent again only into the chat where it stood, by either address', async () => {
+  const { jid: group } = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
+  const device = `${guest.phone}:1@s.whatsapp.net`
+  for (const attrs of [
+    { from: stranger.pn },
+    { from: group, participant: guest.pn },
+    { from: stranger.pn, participant: device },
+    { from: guest.pn, participant: `${stranger.phone}:1@s.whatsapp.net` },
+    { from: stranger.pn, participant: host.pn, recipient: guest.pn },
+  ]) {
+    expect([attrs, await askAgain(attrs)]).toEqual([attrs, []])
+  }
+
+  expect(await askAgain({ from: guest.lid })).toContain('message')
+  expect(await askAgain({ from: host.pn, recipient: guest.lid })).toContain('message')
+  await askAgain({ from: guest.lid, id: 'older' })
+  expect(getMessage.mock.lastCall?.[0]).toMatchObject({ remoteJid: guest.lid, remoteJidAlt: guest.pn, id: 'older' })
+})
+
+test('made-up ids renew no session and cost no request', async () => {
+  const ids = Array.from({ length: 1000 }, (_, at) => `${at}`)
+  for (const { pn: from } of [guest, stranger]) expect(await askAgain({ from, id: 'made up' }, ids)).toEqual([])
+})
+
+test.each([
+  ['by its id', () => askAgain({ from: guest.pn })],
+  ['behind ever new ids', (time: number) => askAgain({ from: guest.pn, id: `made up ${time}` }, [id])],
+])('a device that asks for a message %s gets it twice and three new sessions', async (_, ask) => {
+  const caused: string[] = []
+  for (let time = 0; time < 7; time++) caused.push(...(await ask(time)))
+  expect(caused.filter(name => name === 'message')).toHaveLength(2)
+  expect(caused.filter(name => name === 'encrypt/key')).toHaveLength(3)
+})
+
+test('nobody pushes an invitation out of the retry cache', async () => {
+  // Neither by failing under its id until that is given up, nor by having the phone asked for other messages
+  const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]
+  for (let time = 0; time < 6; time++) {
+    service.connection!.send({ tag: 'message', attrs: { id, from: stranger.pn }, content })
+  }
+  await service.hasReceived('ack', 6)
+  for (let at = 0; at < 512; at++) await socket.sendPeerDataOperationMessage({ placeholderMessageResendRequest: [] })
+  await service.hasReceived('message', 513)
+
+  expect(await askAgain({ from: guest.pn })).toContain('message')
 })

@@ -1,17 +1,25 @@
 import type { MessageContent, WAMessageKey } from '../../Types/message'
-import type { LIDMappingStore } from '../../Types/signal'
 import { extractE2ESessionFromRetryReceipt } from '../../Utils/keys/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
-import { isJidGroup, isJidStatusBroadcast, isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import {
+  isAnyLidUser,
+  isAnyPnUser,
+  isJidGroup,
+  isJidStatusBroadcast,
+  jidDecode,
+  jidNormalizedUser,
+} from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { dropSession, giveUpBrokenSession } from './broken-sessions'
 import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
+import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** A device that asks for own messages, because it could not read them. */
 interface Request {
   device: string
-  chat: string
+  /** The first of them that was found. */
+  id: string
   /** How often it has asked, by its own count. */
   attempt: number
   receipt: BinaryNode
@@ -30,22 +38,28 @@ export async function sendMessagesAgain(
   const { inner, config } = receiving
   const device = participant!
   const chat = jidNormalizedUser(remoteJid)
+  const asker = await addressesOf(receiving, device)
+  if (!asker.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(receipt.attrs)))) {
+    return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
+  }
+
+  // Made-up ids cost no request, no session and no entry in a cache
+  const messages = await findMessages(receiving, chat, ids, asker)
+  const [first] = messages.keys()
+  if (!first || !(await willSendMessageAgain(receiving, first, device))) return
+  await updateSendMessageAgainCount(receiving, first, device)
+
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const request = { device, chat, attempt, receipt }
-  const asker = await addressesOf(inner.signalRepository.lidMapping, device)
+  const renewal = await renewSession(receiving, { device, id: first, attempt, receipt })
+  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
   // Nobody but the caller of the first time knows who may see a status
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
-
-  const messages = new Map<string, MessageContent | undefined>()
-  for (const id of ids) if (id) messages.set(id, await findMessage(receiving, chat, id, asker))
-  const renewal = await renewSession(receiving, request)
-  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
 
   const to = sendToAll ? { useUserDevicesCache: false } : { participant: { jid: device, count: attempt } }
   for (const [id, message] of messages) {
-    if (!message || !(await willSendMessageAgain(receiving, id, device))) {
-      config.logger.debug({ jid: chat, id }, 'recv retry request, but message not available')
+    if (!(await willSendMessageAgain(receiving, id, device))) {
+      config.logger.debug({ jid: chat, id }, NOT_AVAILABLE)
       continue
     }
     // On top of the receipt's own count: a device gets a message two more times, not five
@@ -55,27 +69,49 @@ export async function sendMessagesAgain(
   }
 }
 
-async function findMessage(
-  { inner, config }: ReceivingState,
+const NOT_AVAILABLE = 'recv retry request, but message not available'
+
+/** Those of the messages that stood in this chat, under either of its addresses. */
+async function findMessages(
+  receiving: ReceivingState,
   chat: string,
-  id: string,
+  ids: string[],
+  asker: string[],
+): Promise<Map<string, MessageContent>> {
+  const [, remoteJidAlt] = (await addressesOf(receiving, chat)).map(jidNormalizedUser)
+  const key = { remoteJid: chat, remoteJidAlt, fromMe: true, participant: asker[0] }
+  const messages = new Map<string, MessageContent>()
+  for (const id of new Set(ids.filter(Boolean))) {
+    const message = await findMessage(receiving, { ...key, id }, asker)
+    if (message) messages.set(id, message)
+  }
+  return messages
+}
+
+async function findMessage(
+  { inner: { messageRetryManager: manager }, config: { logger, getMessage } }: ReceivingState,
+  key: WAMessageKey & { remoteJid: string; id: string },
   asker: string[],
 ): Promise<MessageContent | undefined> {
-  const { logger, getMessage } = config
-  const recent = inner.messageRetryManager?.getRecentMessage(chat, id)
+  const { remoteJid: jid, remoteJidAlt, id } = key
+  const recent = manager?.getRecentMessage(jid, id) ?? manager?.getRecentMessage(remoteJidAlt ?? jid, id)
   if (recent) {
-    logger.debug({ jid: chat, id }, 'found message in retry cache')
+    logger.debug({ jid, id }, 'found message in retry cache')
     return recent.message
   }
-  const message = await getMessage({ remoteJid: chat, fromMe: true, id, participant: asker[0] }, asker)
-  if (message) logger.debug({ jid: chat, id }, 'found message via getMessage')
+  const message = await getMessage(key, asker)
+  logger.debug({ jid, id }, message ? 'found message via getMessage' : NOT_AVAILABLE)
   return message
 }
 
-/** The app may know the device's user by the other address. */
-async function addressesOf(lidMapping: LIDMappingStore, device: string): Promise<string[]> {
-  const other = isLidUser(device) ? lidMapping.getPNForLID(device) : lidMapping.getLIDForPN(device)
-  return [device, (await other.catch(() => null)) ?? device]
+/** With a user's other address, where it is stored. The service is not asked: sending to them has stored it. */
+async function addressesOf({ inner }: ReceivingState, jid: string): Promise<string[]> {
+  const { lidMapping } = inner.signalRepository
+  if (!isAnyLidUser(jid) && !isAnyPnUser(jid)) return [jid]
+  const other = await (isAnyLidUser(jid) ? lidMapping.getPNForLID(jid) : lidMapping.knownLIDForPN(jid)).catch(
+    () => null,
+  )
+  return other ? [jid, other] : [jid]
 }
 
 /** How the session with the device was renewed, for the log. */
@@ -120,7 +156,7 @@ const BASE_KEY_CHECK_RETRY = 2
 /** Does the session belong to an earlier life of the device, or has an earlier attempt failed to renew it? */
 async function isStale(
   { inner, config }: ReceivingState,
-  { device: participant, attempt: retryCount, receipt }: Request,
+  { device: participant, id, attempt: retryCount, receipt }: Request,
 ): Promise<boolean> {
   const { messageRetryManager: manager, signalRepository } = inner
   const session = await signalRepository.getSessionInfo(participant)
@@ -132,7 +168,7 @@ async function isStale(
     return true
   }
 
-  const noted = [signalRepository.jidToSignalProtocolAddress(participant), receipt.attrs.id ?? ''] as const
+  const noted = [signalRepository.jidToSignalProtocolAddress(participant), id] as const
   if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...noted, baseKey)
   if (retryCount <= BASE_KEY_CHECK_RETRY) return false
   const isUnchanged = manager?.hasSameBaseKey(...noted, baseKey)

@@ -11,6 +11,7 @@ import { emit } from '../emit'
 import { queryAnswered } from '../query-answered'
 import type { MessagesSocket } from '../sending'
 import { acknowledge } from './acks'
+import { isOverlongId } from './stanza-limits'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
@@ -28,6 +29,7 @@ function readCall(node: BinaryNode): CallEvent {
   const [info] = getAllBinaryNodeChildren(node)
   const id = info?.attrs['call-id']
   if (!info || !id) throw new StatusError('Missing call info in call node')
+  if (isOverlongId(id)) throw new StatusError('Overlong call id')
 
   const { attrs } = info
   const status = getCallStatusFromNode(info)

@@ -12,7 +12,8 @@ import { makeMessagesSocket } from '../sending'
 import { sendMessageAck } from './acks'
 import { keepCallsInChats, rejectCall } from './calls'
 import { keepTokenIndex, newTokenIndex } from './notifications/received-tokens'
-import { fetchMessageHistory, requestPlaceholderResend } from './phone-requests'
+import { newOfferedPreKeys } from './offered-pre-keys'
+import { fetchMessageHistory, newPhoneRequestQuota, requestPlaceholderResend } from './phone-requests'
 import { sendRetryRequest } from './retry-requests'
 import { routeStanzas } from './routing'
 import type { ReceivingState } from './state'
@@ -20,6 +21,7 @@ import type { ReceivingState } from './state'
 export type MessagesRecvSocket = ReturnType<typeof makeMessagesRecvSocket>
 
 const IDENTITY_DEBOUNCE_MS = 5000
+const MAX_CALL_OFFERS = 256
 
 /** Incoming messages, receipts, notifications and calls. */
 export function makeMessagesRecvSocket(config: SocketConfig) {
@@ -29,9 +31,12 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     inner,
     config,
     msgRetryCache: msgRetryCounterCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.MSG_RETRY }),
-    callOfferCache: callOfferCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.CALL_OFFER }),
-    identityAssertDebounce: new LRUCache({ ttl: IDENTITY_DEBOUNCE_MS, ttlAutopurge: true }),
+    callOfferCache:
+      callOfferCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.CALL_OFFER, maxEntries: MAX_CALL_OFFERS }),
+    identityAssertDebounce: new LRUCache({ max: 1000, ttl: IDENTITY_DEBOUNCE_MS, ttlAutopurge: true }),
     retryMutex: makeMutex(),
+    offeredPreKeys: newOfferedPreKeys(),
+    phoneRequests: newPhoneRequestQuota(),
     inFlight463Recoveries: new Set(),
     tokenIndex: newTokenIndex(),
     sendActiveReceipts: false,
@@ -52,6 +57,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     if (!msgRetryCounterCache) receiving.msgRetryCache.flushAll()
     if (!callOfferCache) receiving.callOfferCache.flushAll()
     receiving.identityAssertDebounce.clear()
+    receiving.offeredPreKeys.repeated.clear()
     receiving.sendActiveReceipts = false
   })
 

@@ -7,6 +7,7 @@ import { areJidsSameUser, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'
 import { answerMessage } from './message-answers'
+import { withRepeatedPreKey } from './offered-pre-keys'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
@@ -30,8 +31,7 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
     reportFailure(receiving, node, error)
     return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
   }
-  // Before the content is read: its session may lie under the other address
-  await learnAddresses(receiving, received.fullMessage.key)
+  // Nothing is awaited before the mutex: messages are decrypted in the order of their arrival
   await inner.messageMutex.mutex(() => deliver(receiving, node, received))
 }
 
@@ -41,7 +41,9 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
   // Whoever is still in the queue when the socket ends gets their turn on the next one
   if (inner.ended.aborted) return
 
-  await received.decrypt()
+  // Before the content is read: its session may lie under the other address
+  await learnAddresses(receiving, fullMessage.key)
+  await withRepeatedPreKey(receiving, node, received.decrypt)
   rememberOwn(receiving, fullMessage)
   if (!(await answerMessage(receiving, node, received))) return
   try {

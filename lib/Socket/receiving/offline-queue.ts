@@ -16,15 +16,16 @@ export function makeOfflineNodeProcessor<Kind extends string>(
   { isWsOpen, onUnexpectedError, yieldToEventLoop }: OfflineNodeTools,
   batchSize = 10,
 ) {
-  const waiting: { kind: Kind; node: BinaryNode }[] = []
+  const waiting: { kind: Kind; node: BinaryNode; onHandled?: () => void }[] = []
   let isDraining = false
 
   async function drain(): Promise<void> {
     isDraining = true
     try {
       for (let handled = 1; waiting.length && isWsOpen(); handled++) {
-        const { kind, node } = waiting.shift()!
+        const { kind, node, onHandled } = waiting.shift()!
         await handlers[kind](node).catch(error => onUnexpectedError(error, `processing offline ${kind}`))
+        onHandled?.()
         if (handled % batchSize === 0) await yieldToEventLoop()
       }
     } finally {
@@ -34,8 +35,8 @@ export function makeOfflineNodeProcessor<Kind extends string>(
   }
 
   return {
-    enqueue(kind: Kind, node: BinaryNode): void {
-      waiting.push({ kind, node })
+    enqueue(kind: Kind, node: BinaryNode, onHandled?: () => void): void {
+      waiting.push({ kind, node, onHandled })
       if (!isDraining) drain().catch(error => onUnexpectedError(error, 'processing offline nodes'))
     },
   }

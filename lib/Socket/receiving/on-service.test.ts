@@ -116,6 +116,21 @@ test('invitations and replies that cross are all read, once', async () => {
   await socket.end()
 })
 
+test("a new contact's first messages in a group are not overtaken while their addresses are stored", async () => {
+  const group = service.addGroup({ subject: 'Party', members: [host, guest] })
+  const { socket, said } = await connected()
+  const { set } = auth.keys
+  auth.keys.set = async data => {
+    await set(data)
+    if (!data['lid-mapping']?.[guest.phone]) return
+    await guest.write(group, { conversation: 'second' })
+    await new Promise(resolve => socket.ws.once('CB:message', resolve))
+  }
+  await guest.write(group, { conversation: 'first' })
+  await vi.waitFor(() => expect(said).toEqual(['first', 'second']))
+  await socket.end()
+})
+
 test('the app learns what becomes of its messages, and of calls', async () => {
   const { socket, known, calls } = await connected()
   guest.requiresToken = true

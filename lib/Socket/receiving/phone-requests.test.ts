@@ -9,7 +9,7 @@ import { makeMessagesRecvSocket } from './index'
 vi.mock('../core')
 afterEach(() => vi.useRealTimers())
 
-test('the phone is asked for a message once, unless it comes by itself or the phone says nothing', async () => {
+function start() {
   vi.useFakeTimers()
   const core = scriptedCore()
   const encrypted: Uint8Array[] = []
@@ -23,6 +23,11 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   })
   vi.mocked(makeSocket).mockReturnValue(core as never)
   const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  return { core, socket, encrypted }
+}
+
+test('the phone is asked for a message once, unless it comes by itself or the phone says nothing', async () => {
+  const { core, socket, encrypted } = start()
   const key = { remoteJid: '200@s.whatsapp.net', id: 'A', fromMe: false, participantAlt: '2000@lid' }
 
   const ask = async () => {
@@ -53,4 +58,29 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   await core.end()
   expect(await late).toBeUndefined()
   expect(core.sent).toHaveLength(2)
+})
+
+test('a flood of empty messages gets its acks and stubs, and only its share of the requests to the phone', async () => {
+  const { core } = start()
+  let stubs = 0
+  core.ev.on('messages.upsert', ({ messages }) => (stubs += messages.length))
+  let nextId = 0
+  /** Gives how many requests these senders have caused. */
+  async function flood(senders: number[], each: number): Promise<number> {
+    core.sent.length = stubs = 0
+    const t = `${Math.floor(Date.now() / 1000)}`
+    for (const from of senders.flatMap(user => Array(each).fill(`${user}@s.whatsapp.net`))) {
+      core.ws.emit('CB:message', { tag: 'message', attrs: { id: `${nextId++}`, from, t } })
+    }
+    await vi.advanceTimersByTimeAsync(2500)
+    const acks = core.sent.filter(({ tag }) => tag === 'ack')
+    expect([acks.length, stubs]).toEqual([senders.length * each, senders.length * each])
+    return core.sent.length - acks.length
+  }
+
+  expect(await flood([666], 200)).toBe(25)
+  expect(await flood([666, 200], 1)).toBe(1)
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(await flood([661, 662, 663, 664, 665, 666], 25)).toBe(100)
+  await core.end()
 })

@@ -65,19 +65,15 @@ test('a member of a group has read several messages', async () => {
   })
 })
 
-test('own messages are sent again to a device that asks, within limits', async () => {
-  for (let time = 0; time < 7; time++) {
-    core.sent.length = 0
-    await receive({ from: GUEST, type: 'retry' })
-  }
-  expect(sendMessagesAgain).toHaveBeenCalledTimes(5)
+test('own messages are sent again to a device that asks', async () => {
+  await receive({ from: GUEST, type: 'retry' })
   const [, key, ids] = vi.mocked(sendMessagesAgain).mock.calls[0]!
   expect([key, ids]).toMatchObject([{ remoteJid: GUEST, fromMe: true, participant: GUEST }, ['A']])
 
   // A stranger speaks of what somebody else has written
   core.sent.length = 0
   await receive({ id: 'B', from: GUEST, recipient: '300@s.whatsapp.net', type: 'retry' })
-  expect(sendMessagesAgain).toHaveBeenCalledTimes(5)
+  expect(sendMessagesAgain).toHaveBeenCalledTimes(1)
 })
 
 test('what waits when the socket ends is left for the next one', async () => {

@@ -7,7 +7,8 @@ import { emit } from '../emit'
 import { isOwnUser } from '../sending/outgoing'
 import { acknowledge } from './acks'
 import { sendMessagesAgain } from './answer-retries'
-import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
+import { willSendMessageAgain } from './retry-counts'
+import { isOverlongId } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** A device tells what became of messages, or asks for one again that it could not read. */
@@ -45,7 +46,9 @@ function keyOf(receiving: ReceivingState, node: BinaryNode): WAMessageKey {
 /** The first message stands in the receipt itself, the others in a list. */
 function idsOf(node: BinaryNode): string[] {
   const [list] = getAllBinaryNodeChildren(node)
-  return [node.attrs.id ?? '', ...getBinaryNodeChildren(list, 'item').map(({ attrs }) => attrs.id ?? '')]
+  return [node, ...getBinaryNodeChildren(list, 'item')]
+    .map(({ attrs }) => attrs.id ?? '')
+    .filter(id => !isOverlongId(id))
 }
 
 function reportStatus(receiving: ReceivingState, node: BinaryNode): void {
@@ -89,7 +92,6 @@ async function sendAgain(receiving: ReceivingState, node: BinaryNode): Promise<v
   }
   if (!key.fromMe) return logger.info({ attrs, key }, 'recv retry for not fromMe message')
   try {
-    await updateSendMessageAgainCount(receiving, id, asker)
     logger.debug({ attrs, key }, 'recv retry request')
     await sendMessagesAgain(receiving, key, ids, node)
   } catch (error) {

@@ -2,12 +2,13 @@ import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 import { encodeBigEndian } from '../../Utils/common/numbers'
 import { encodeSignedDeviceIdentity } from '../../Utils/connection/validate-connection'
 import { decodeMessageNode } from '../../Utils/incoming/decode-wa-message'
-import { getNextPreKeys, xmppPreKey, xmppSignedPreKey } from '../../Utils/keys/signal'
+import { xmppPreKey, xmppSignedPreKey } from '../../Utils/keys/signal'
 import type { BinaryNode } from '../../WABinary/types'
-import { emit } from '../emit'
 import { giveUpBrokenSession } from './broken-sessions'
+import { offerPreKey } from './offered-pre-keys'
 import { requestPlaceholderResend } from './phone-requests'
 import { retryCountKey } from './retry-counts'
+import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** After so many failures of one message the own phone is not asked for it any more. */
@@ -38,7 +39,9 @@ export async function sendRetryRequest(
     content: [
       { tag: 'retry', attrs: { count: `${retryCount}`, id, t, v: '1', error: '0' } },
       node('registration', encodeBigEndian(inner.authState.creds.registrationId)),
-      ...(retryCount > 1 || forceIncludeKeys ? [node('keys', await keysForNewSession(receiving))] : []),
+      ...(retryCount > 1 || forceIncludeKeys
+        ? [node('keys', await keysForNewSession(receiving, authorOf(message.attrs)))]
+        : []),
     ],
   })
   config.logger.info({ msgAttrs: message.attrs, retryCount }, 'sent retry receipt')
@@ -57,7 +60,8 @@ async function countFailure(
       { msgId: id, retryCount: earlier },
       manager ? 'reached retry limit with new retry manager, clearing' : 'reached retry limit, clearing',
     )
-    manager?.markRetryFailed(id)
+    // The sender chose the id: an own message that has it too stays in the retry cache
+    manager?.giveUpRetries(id)
     await msgRetryCache.del(key)
     return undefined
   }
@@ -103,21 +107,14 @@ async function askPhoneToo(receiving: ReceivingState, message: BinaryNode): Prom
   else await ask()
 }
 
-/** A key bundle of this device, with a pre-key that is the sender's alone. It is stored before they hear of it. */
-async function keysForNewSession({ inner }: ReceivingState): Promise<BinaryNode[]> {
-  const { creds, keys } = inner.authState
-  const preKeys = await keys.transaction(async () => {
-    const next = await getNextPreKeys({ creds, keys }, 1)
-    // The next socket counts on from the saved credentials, which an ended one no longer changes
-    inner.ended.throwIfAborted()
-    emit(inner, 'creds.update', next.update)
-    return next.preKeys
-  }, creds.me!.id)
-
+/** A key bundle of this device, for that one. */
+async function keysForNewSession(receiving: ReceivingState, device: string): Promise<BinaryNode[]> {
+  const { creds } = receiving.inner.authState
+  const { id, pair } = await offerPreKey(receiving, device)
   return [
     { tag: 'type', attrs: {}, content: KEY_BUNDLE_TYPE },
     { tag: 'identity', attrs: {}, content: creds.signedIdentityKey.public },
-    ...[...preKeys].map(([id, pair]) => xmppPreKey(pair, id)),
+    xmppPreKey(pair, id),
     xmppSignedPreKey(creds.signedPreKey),
     { tag: 'device-identity', attrs: {}, content: encodeSignedDeviceIdentity(creds.account!, true) },
   ]

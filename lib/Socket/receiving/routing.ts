@@ -9,6 +9,7 @@ import { handleMessage } from './messages'
 import { handleNotification } from './notifications'
 import { makeOfflineNodeProcessor } from './offline-queue'
 import { chatOfReceipt, handleReceipt } from './receipts'
+import { authorOf, isOverlongId, makeWaitingRoom } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /**
@@ -17,6 +18,7 @@ import type { ReceivingState } from './state'
  */
 export function routeStanzas(receiving: ReceivingState): void {
   const { ws, onUnexpectedError } = receiving.inner
+  const { logger } = receiving.config
   const handlers = {
     message: (node: BinaryNode) => handleMessage(receiving, node),
     call: (node: BinaryNode) => handleCall(receiving, node),
@@ -25,16 +27,34 @@ export function routeStanzas(receiving: ReceivingState): void {
   }
   type Kind = keyof typeof handlers
   const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
+  const waitingRoom = makeWaitingRoom()
+  /** By device, the last of its messages in the offline queue. */
+  const lastQueued = new Map<string, BinaryNode>()
 
   async function processNode(kind: Kind, node: BinaryNode, context: string): Promise<void> {
-    if (isIgnored(receiving, node)) {
-      await acknowledge(receiving, node, kind === 'message' ? NACK_REASONS.UnhandledError : undefined)
-    } else if (node.attrs.offline) {
-      offline.enqueue(kind, node)
-    } else {
-      await processNodeWithBuffer(receiving, node, context, handlers[kind])
+    const { id, from } = node.attrs
+    if (isOverlongId(id)) logger.warn({ kind, from }, 'refused a stanza with an overlong id')
+    if (isOverlongId(id) || isIgnored(receiving, node)) {
+      return acknowledge(receiving, node, kind === 'message' ? NACK_REASONS.UnhandledError : undefined)
     }
+    const leave = waitingRoom.admit(node)
+    // Without an ack the service keeps it, and delivers it again on the next connection
+    if (!leave) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
+
+    // A message that overtakes earlier ones of its sender can cost them their keys
+    if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
+    else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(leave)
   }
+
+  function enqueue(kind: Kind, node: BinaryNode, leave: () => void): void {
+    const author = authorOf(node.attrs)
+    if (kind === 'message') lastQueued.set(author, node)
+    offline.enqueue(kind, node, () => {
+      if (lastQueued.get(author) === node) lastQueued.delete(author)
+      leave()
+    })
+  }
+
   ws.on('CB:message', (node: BinaryNode) => processNode('message', node, 'processing message'))
   ws.on('CB:call', (node: BinaryNode) => processNode('call', node, 'handling call'))
   ws.on('CB:receipt', (node: BinaryNode) => processNode('receipt', node, 'handling receipt'))

@@ -1,6 +1,8 @@
 import type { LRUCache } from 'lru-cache'
+import type { CurveKeyPair } from '../../Types/auth'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { makeMutex } from '../../Utils/common/make-mutex'
+import type { Quota } from '../../Utils/common/quota'
 import type { MessagesSocket } from '../sending'
 
 /** Contacts whose tokens are stored, but who are not in the stored index yet. By the index expired tokens are found. */
@@ -9,6 +11,19 @@ export interface TokenIndex {
   saving?: NodeJS.Timeout
   /** When this socket last threw expired tokens away. */
   prunedAt: number
+}
+
+export interface PreKey {
+  id: number
+  pair: CurveKeyPair
+}
+
+/** The one-time pre-keys that went out in retry receipts, by the device that got them. */
+export interface OfferedPreKeys {
+  /** The id of the last one. */
+  readonly latest: LRUCache<string, number>
+  /** One that went out more than once, a short while ago. */
+  readonly repeated: LRUCache<string, PreKey>
 }
 
 /** What the subjects of this layer share. It lives as long as the socket. */
@@ -23,6 +38,9 @@ export interface ReceivingState {
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
+  readonly offeredPreKeys: OfferedPreKeys
+  /** Requests to the own phone that are under way, by the author of the message that is asked for. */
+  readonly phoneRequests: Quota
   /** Contacts whose missing token is being asked for. */
   readonly inFlight463Recoveries: Set<string>
   readonly tokenIndex: TokenIndex

@@ -1,12 +1,16 @@
 import { LRUCache } from 'lru-cache'
 import type { CacheStore } from '../../Types/config'
 
-/** The engine's own cache where the caller brings none. Values are kept by reference; null is a value. */
+const DEFAULT_MAX_ENTRIES = 20_000
+
+/** The engine's own LRU cache with a TTL, where the caller brings none. Values are kept by reference; null is a value. */
 export function makeTimedCache(options: { seconds: number; maxEntries?: number }): CacheStore {
   const entries = new LRUCache<string, { value: unknown }>({
     ttl: options.seconds * 1000,
     ttlAutopurge: true,
-    ...(options.maxEntries && { max: options.maxEntries }),
+    // Unlike `max`, this allocates nothing for entries that never come
+    maxSize: options.maxEntries ?? DEFAULT_MAX_ENTRIES,
+    sizeCalculation: () => 1,
   })
   return {
     get: <T>(key: string) => entries.get(key)?.value as T | undefined,

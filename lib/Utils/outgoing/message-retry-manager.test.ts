@@ -26,6 +26,7 @@ test('remembers a recent message for five minutes, however often it is read', ()
   manager.addRecentMessage('a@lid', 'ID', text)
   vi.advanceTimersByTime(5 * TimeMs.Minute)
   expect(manager.getRecentMessage('a@lid', 'ID')?.message).toBe(text)
+  expect(manager.getRecentMessage('stranger@lid', 'ID')).toBeUndefined()
   vi.advanceTimersByTime(CACHE_PRECISION_MS)
   expect(manager.getRecentMessage('a@lid', 'ID')).toBeUndefined()
   expect(manager.messageKeyIndex.size).toBe(0)
@@ -100,4 +101,12 @@ test('tells by its base key whether a session has changed', () => {
   manager.saveBaseKey('a.0', 'ID', key)
   expect(manager.hasSameBaseKey('a.0', 'ID', new Uint8Array([1, 2]))).toBe(true)
   expect(manager.hasSameBaseKey('a.0', 'ID', Buffer.from([1]))).toBe(false)
+})
+
+test('forgets the oldest counters and recreations when there are too many', () => {
+  for (let at = 0; at <= 5000; at++) {
+    manager.incrementRetryCount(`${at}`)
+    manager.shouldRecreateSession(`${at}@lid`, false)
+  }
+  expect([manager.retryCounters.size, manager.sessionRecreateHistory.size]).toEqual([5000, 5000])
 })

@@ -28,6 +28,9 @@ const MAC_ERROR_CODES: ReadonlySet<RetryReason> = new Set([
 ])
 
 const RECENT_MESSAGES_SIZE = 512
+const RECENT_PEER_REQUESTS_SIZE = 128
+/** Retry receipts go out at four a second, so nobody can evict a counter within its TTL. */
+const RETRY_HISTORY_SIZE = 5000
 const RECREATE_SESSION_TIMEOUT = TimeMs.Hour
 const PHONE_REQUEST_DELAY = 3000
 /** No JID and no message id holds it. */
@@ -60,12 +63,20 @@ export class MessageRetryManager {
     ttlAutopurge: true,
     dispose: (_, key) => this.messageKeyIndex.delete(key.slice(key.lastIndexOf(MESSAGE_KEY_SEPARATOR) + 1)),
   })
+  /** Anybody can cause requests to the own phone. Kept apart, they evict no message that a guest may ask for. */
+  readonly recentPeerRequests = new LRUCache<string, RecentMessage>({
+    max: RECENT_PEER_REQUESTS_SIZE,
+    ttl: 5 * TimeMs.Minute,
+    ttlAutopurge: true,
+  })
   /** By JID, when its session was last given up for a new one. */
   readonly sessionRecreateHistory = new LRUCache<string, number>({
+    max: RETRY_HISTORY_SIZE,
     ttl: 2 * RECREATE_SESSION_TIMEOUT,
     ttlAutopurge: true,
   })
   readonly retryCounters = new LRUCache<string, number>({
+    max: RETRY_HISTORY_SIZE,
     ttl: 15 * TimeMs.Minute,
     ttlAutopurge: true,
     updateAgeOnGet: true,
@@ -86,14 +97,20 @@ export class MessageRetryManager {
 
   addRecentMessage(to: string, id: string, message: MessageContent): void {
     const key = this.keyToString({ to, id })
-    this.recentMessagesMap.set(key, { message, timestamp: Date.now() })
-    // Afterwards: an entry that this one replaced has taken its index with it
-    this.messageKeyIndex.set(id, key)
+    const recent = { message, timestamp: Date.now() }
+    if (message.protocolMessage?.peerDataOperationRequestMessage) {
+      this.recentPeerRequests.set(key, recent)
+    } else {
+      this.recentMessagesMap.set(key, recent)
+      // Afterwards: an entry that this one replaced has taken its index with it
+      this.messageKeyIndex.set(id, key)
+    }
     this.logger.debug(`Added message to retry cache: ${to}/${id}`)
   }
 
   getRecentMessage(to: string, id: string): RecentMessage | undefined {
-    return this.recentMessagesMap.get(this.keyToString({ to, id }))
+    const key = this.keyToString({ to, id })
+    return this.recentMessagesMap.get(key) ?? this.recentPeerRequests.get(key)
   }
 
   removeRecentMessage(id: string): void {
@@ -156,18 +173,24 @@ export class MessageRetryManager {
 
   markRetrySuccess(id: string): void {
     this.statistics.successfulRetries++
-    this.#forget(id)
+    this.#forgetRetries(id)
+    this.removeRecentMessage(id)
   }
 
   markRetryFailed(id: string): void {
-    this.statistics.failedRetries++
-    this.#forget(id)
+    this.giveUpRetries(id)
+    this.removeRecentMessage(id)
   }
 
-  #forget(id: string): void {
+  /** Stops asking for a message. Unlike `markRetryFailed`, it leaves a recent message of that id where it is. */
+  giveUpRetries(id: string): void {
+    this.statistics.failedRetries++
+    this.#forgetRetries(id)
+  }
+
+  #forgetRetries(id: string): void {
     this.retryCounters.delete(id)
     this.cancelPendingPhoneRequest(id)
-    this.removeRecentMessage(id)
   }
 
   /** Runs the task after a while, in which the message may still arrive by itself. The task reports its own failures. */
@@ -205,6 +228,7 @@ export class MessageRetryManager {
 
   clear(): void {
     this.recentMessagesMap.clear()
+    this.recentPeerRequests.clear()
     this.messageKeyIndex.clear()
     this.sessionRecreateHistory.clear()
     this.retryCounters.clear()
