@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+
 /** One line of the report: what was measured, over what it is held against. */
 export interface Measurement {
   name: string
@@ -31,3 +33,7 @@ async function timeOf(work: Work): Promise<number> {
     if (elapsed > 10) return elapsed / runs
   }
 }
+
+/** A process's resident memory in bytes: now ("VmRSS"), or at its peak ("VmHWM"). */
+export const memoryOf = (pid: number | undefined, field: 'VmRSS' | 'VmHWM'): number =>
+  Number(new RegExp(`${field}:\\s+(\\d+)`).exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024

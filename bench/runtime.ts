@@ -1,11 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startRuntimeProcess } from '../dev/runtime-process'
 import { startService } from '../dev/service'
-import { type Measurement, timeRatio } from './measure'
+import { type Measurement, memoryOf, timeRatio } from './measure'
 
 /** What the built runtime costs the phone: its start, and its memory while it waits for commands. */
 export default async function measureRuntime(): Promise<Measurement[]> {
@@ -48,13 +48,10 @@ async function megabytesAfterOpen(place: string): Promise<number> {
     await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
     await ready
     await sleep(10_000)
-    return (residentBytes(runtime.child.pid) - residentBytes(bare.pid)) / 1e6
+    return (memoryOf(runtime.child.pid, 'VmRSS') - memoryOf(bare.pid, 'VmRSS')) / 1e6
   } finally {
     bare.kill()
     await runtime.kill()
     await service.stop()
   }
 }
-
-const residentBytes = (pid: number | undefined): number =>
-  Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024

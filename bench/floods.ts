@@ -1,0 +1,127 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises'
+import { startRuntimeProcess } from '../dev/runtime-process'
+import { type Service, startService } from '../dev/service'
+import type { ClientDevice } from '../dev/service/client-device'
+import type { PlayedDevice } from '../dev/service/played-device'
+import type { BinaryNode } from '../lib/WABinary'
+import { proto } from '../ZIZidur'
+import { type Measurement, memoryOf } from './measure'
+
+const STRANGER = '666000000001'
+const from = `${STRANGER}@s.whatsapp.net`
+
+interface Flood {
+  name: string
+  stanzas(encrypt: (message: proto.Message) => Promise<BinaryNode>): Iterable<BinaryNode> | AsyncIterable<BinaryNode>
+  /** So many acks show that the work is done. Of a flood that the runtime need not answer in full, the first few. */
+  acks: number
+}
+
+const FLOODS: Flood[] = [
+  {
+    name: '300 sender keys, and one of 60 kB',
+    async *stanzas(encrypt) {
+      const parts: BinaryNode[] = []
+      for (let group = 0; group < 300; group++) parts.push(await encrypt(senderKey(`${group}@g.us`, 32)))
+      yield message('many', parts)
+      yield message('long', [await encrypt(senderKey('300@g.us', 60_000))])
+    },
+    acks: 0,
+  },
+  {
+    name: '12 × 5 undecryptable messages',
+    stanzas: () => times(60, at => message(`${at % 12}`, [noise(1)])),
+    acks: 60,
+  },
+  {
+    name: 'an id of 30 kB with 3,000 parts',
+    stanzas: () => [message(longId(30_000), [...times(3000, () => noise(1))])],
+    acks: 1,
+  },
+  {
+    name: '4,000 undecryptable of 60 kB',
+    stanzas: () => times(4000, at => message(`${at}`, [noise(60_000)])),
+    acks: 20,
+  },
+  {
+    name: '4,000 retry receipts, ids of 60 kB',
+    stanzas: () => times(4000, () => ({ tag: 'receipt', attrs: { id: longId(60_000), from, type: 'retry' } })),
+    acks: 4000,
+  },
+]
+
+/** What a stranger's stanzas add to the built runtime's peak memory, each flood in a process of its own. */
+export default async function measureFloods(): Promise<Measurement[]> {
+  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
+  const measurements: Measurement[] = []
+  for (const flood of FLOODS) {
+    measurements.push({ name: `MB: ${flood.name}`, ratio: (await growthUnder(flood)) / 1e6, limit: 80 })
+  }
+  return measurements
+}
+
+async function growthUnder(flood: Flood): Promise<number> {
+  const place = mkdtempSync(join(tmpdir(), 'floods-'))
+  const service = await startService()
+  const runtime = startRuntimeProcess(place, service.environment, () => {})
+  try {
+    await runtime.event('boot')
+    const shown = runtime.event('connection-update', 'qr')
+    const ready = runtime.event('ready')
+    runtime.command('start')
+    const host = await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
+    await ready
+    await sleep(1000)
+
+    const before = memoryOf(runtime.child.pid, 'VmRSS')
+    await Promise.race([
+      send(flood, service, host),
+      runtime.event('connection-update').then(() => Promise.reject(new Error(`${flood.name}: the link has ended`))),
+    ])
+    return memoryOf(runtime.child.pid, 'VmHWM') - before
+  } finally {
+    await runtime.kill()
+    await service.stop()
+    rmSync(place, { recursive: true, force: true })
+  }
+}
+
+/** As fast as the link takes it. Ends when the runtime has read all of it. */
+async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevice): Promise<void> {
+  const stranger = service.addAccount({ phone: STRANGER }).devices.get(0) as PlayedDevice
+  const link = service.connection!
+  for await (const stanza of stanzas(content => stranger.encrypt(content, host))) {
+    link.send(stanza)
+    await turn()
+  }
+  link.send({ tag: 'notification', attrs: { id: 'last', from: '@s.whatsapp.net' } })
+  while (!service.received('ack').some(ack => ack?.attrs.id === 'last')) await sleep(100)
+  await service.hasReceived('ack', acks + 1)
+  await sleep(1000)
+}
+
+function* times<T>(count: number, make: (at: number) => T): Iterable<T> {
+  for (let at = 0; at < count; at++) yield make(at)
+}
+
+const message = (id: string, content: BinaryNode[]): BinaryNode => ({
+  tag: 'message',
+  attrs: { id, from, type: 'text', t: `${Math.floor(Date.now() / 1000)}` },
+  content,
+})
+
+const noise = (length: number): BinaryNode => ({ tag: 'enc', attrs: { type: 'msg' }, content: randomBytes(length) })
+
+const longId = (length: number) => randomBytes(length).toString('base64').slice(0, length)
+
+function senderKey(groupId: string, chainKeyLength: number): proto.Message {
+  const signingKey = Buffer.concat([Buffer.of(5), randomBytes(32)])
+  const key = { id: 1, iteration: 0, chainKey: randomBytes(chainKeyLength), signingKey }
+  const bytes = Buffer.concat([Buffer.of(0x33), proto.SenderKeyDistributionMessage.encode(key).finish()])
+  return { senderKeyDistributionMessage: { groupId, axolotlSenderKeyDistributionMessage: bytes } }
+}
