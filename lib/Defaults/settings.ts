@@ -15,6 +15,16 @@ export const settings = {
   get rootKey() {
     return fromEnvironment('ZODADEZ_ROOT_KEY')
   },
+  /**
+   * The HKDF labels with which all devices of an account expand app-state keys and hash records. There are no defaults:
+   * without both, nothing is synchronised.
+   */
+  get appStateKeysLabel() {
+    return fromEnvironment('ZODADEZ_APP_STATE_KEYS_LABEL')
+  },
+  get appStateHashLabel() {
+    return fromEnvironment('ZODADEZ_APP_STATE_HASH_LABEL')
+  },
   get mediaHost() {
     return fromEnvironment('ZODADEZ_MEDIA_HOST') ?? DEFAULT_HOSTS.media
   },

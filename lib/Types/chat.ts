@@ -29,6 +29,18 @@ export const ALL_WA_PATCH_NAMES = [
 ] as const
 export type CollectionName = (typeof ALL_WA_PATCH_NAMES)[number]
 
+/** One outgoing change to a collection. */
+export interface AppPatch {
+  /** One action, and its time in milliseconds. */
+  syncAction: proto.SyncActionValue
+  /** The kind of record, then what it is about. */
+  index: string[]
+  type: CollectionName
+  /** Version of the action's format. */
+  apiVersion: number
+  operation: proto.SyncdMutation.SyncdOperation
+}
+
 /** States of the initial sync, compared by identity. */
 export const SyncState = {
   Connecting: 'connecting',

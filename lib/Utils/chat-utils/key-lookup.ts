@@ -1,0 +1,23 @@
+import type { proto } from '../../../ZIZidur'
+import { type MutationKeys, mutationKeys } from '../keys/app-state-primitives'
+import { missingKey, required } from './errors'
+
+/** Finds an app-state sync key by its id in base64. */
+export type KeyLookup = (keyId: string) => Promise<proto.Message.AppStateSyncKeyData | null | undefined>
+
+export const toBase64 = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64')
+
+export const keyIdOf = (holder: { keyId?: proto.KeyId | null }): Uint8Array => required(holder.keyId?.id, 'key id')
+
+/** The keys to decode something with. `about` goes into the error's data when they are missing. */
+export async function keysToDecode(
+  what: 'mutation' | 'patch',
+  keyId: Uint8Array,
+  getKey: KeyLookup,
+  about?: object,
+): Promise<MutationKeys> {
+  const id = toBase64(keyId)
+  const key = await getKey(id)
+  if (!key) throw missingKey(`failed to find key "${id}" to decode ${what}`, about)
+  return mutationKeys(required(key.keyData, 'key data'))
+}
