@@ -3,6 +3,7 @@ import type { PrivateKey } from '@signalapp/libsignal-client'
 import { USER_SERVER } from '../../lib/Defaults/settings'
 import { type BinaryNode, jidDecode, jidEncode } from '../../lib/WABinary'
 import type { proto } from '../../ZIZidur'
+import { createAppState } from './app-state'
 import { Arrivals } from './arrivals'
 import { ClientDevice } from './client-device'
 import { sealForDevice, vouchForDevice } from './device-identity'
@@ -56,6 +57,11 @@ export class Account implements Owner, Chat {
   readonly token = randomBytes(12)
   /** The products that this person sells, by id. */
   readonly catalog = new Map<string, BinaryNode>()
+  /** Chat settings, contacts and labels. */
+  readonly appState = createAppState({
+    tell: protocolMessage => this.write(this, { protocolMessage }, { category: 'peer' }),
+    notify: (attrs, content) => this.notify({ from: USER_SERVER, ...attrs }, content),
+  })
   readonly #reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
   readonly #network: Network
   readonly #phoneKey: PrivateKey

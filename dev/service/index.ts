@@ -8,6 +8,7 @@ import { WebSocketServer } from 'ws'
 import type { BinaryNode } from '../../lib/WABinary'
 import type { proto } from '../../ZIZidur'
 import { Account, type AccountOptions, createAccounts } from './accounts'
+import { HASH_LABEL, KEYS_LABEL } from './app-state/ciphers'
 import { Arrivals } from './arrivals'
 import { issueCertificates } from './certificates'
 import type { Connection } from './connection'
@@ -52,6 +53,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
     newsletters: createNewsletters(),
     offers: new Map(),
     media: await startMediaHosts(mediaFiles.files, mediaHosts, selfSigned),
+    mediaFiles,
     connections: new Set(),
     received: new Arrivals(),
     complaints: [],
@@ -68,6 +70,8 @@ export async function startService({ mediaHosts = 2 } = {}) {
       ZODADEZ_CHAT_URL: chat.url,
       ZODADEZ_ROOT_KEY: rootKey.toString('hex'),
       ZODADEZ_MEDIA_HOST: world.media.hosts[0]?.hostname ?? '',
+      ZODADEZ_APP_STATE_KEYS_LABEL: KEYS_LABEL,
+      ZODADEZ_APP_STATE_HASH_LABEL: HASH_LABEL,
       NODE_EXTRA_CA_CERTS: certificatePath,
     },
 

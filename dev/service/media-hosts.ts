@@ -12,6 +12,8 @@ export interface MediaHost {
   hostname: string
   /** "stall" takes nothing in, and stops in the middle of a download; "error" answers 500. */
   fault?: 'stall' | 'error' | { redirectTo: string }
+  /** It answers nothing until then. */
+  slowUntil?: Promise<unknown>
   /** Methods and paths it was asked for. */
   requests: string[]
 }
@@ -35,6 +37,7 @@ export async function startMediaHosts(files: Map<string, Buffer>, count: number,
 
   async function answer(request: IncomingMessage, response: ServerResponse, host: MediaHost): Promise<void> {
     const { pathname, searchParams } = new URL(`${request.url}`, `https://${host.hostname}`)
+    if (host.slowUntil) await host.slowUntil
     if (host.fault === 'error') return sendJson(response, 500, { error: 'internal' })
     if (typeof host.fault === 'object') {
       response.writeHead(302, { location: new URL(`${request.url}`, host.fault.redirectTo).href }).end()

@@ -5,6 +5,7 @@ import type { Connection } from './connection'
 import type { Faults } from './faults'
 import type { Wire } from './frames'
 import type { Groups } from './groups'
+import type { MediaFiles } from './media-files'
 import type { MediaHosts } from './media-hosts'
 import type { Newsletters } from './newsletters'
 import type { ServerIdentity } from './noise'
@@ -19,6 +20,7 @@ export interface World {
   newsletters: Newsletters
   offers: PairingOffers
   media: MediaHosts
+  mediaFiles: MediaFiles
   /** Open connections, the latest last. */
   connections: Set<Connection>
   received: Arrivals<{ name: string; stanza?: BinaryNode }>

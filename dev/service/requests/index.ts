@@ -1,4 +1,5 @@
 import { accountRequests } from './account'
+import { appStateRequests } from './app-state'
 import { catalogRequests } from './catalog'
 import { groupRequests } from './groups'
 import type { Handler } from './handler'
@@ -14,6 +15,7 @@ export const handlers = new Map<string, Handler>(
   Object.entries({
     ...accountRequests,
     ...catalogRequests,
+    ...appStateRequests,
     ...groupRequests,
     ...keyRequests,
     ...mediaRequests,

@@ -1,0 +1,142 @@
+import { proto } from '../../../ZIZidur'
+import { hashOf, type SyncKey } from './ciphers'
+
+const { SET, REMOVE } = proto.SyncdMutation.SyncdOperation
+
+/** What somebody does on the phone. */
+export interface Change {
+  index: unknown
+  value: proto.SyncActionValue
+  remove?: boolean
+  /** Clients get the record cut short, so that it can't be decrypted. */
+  damaged?: 'in its patch' | 'everywhere'
+}
+
+/** How the service answers for a collection while something is wrong with it. */
+export type CollectionFault =
+  /** With an error inside the collection's element. */
+  | 'refuse'
+  /** Not at all: the reply lacks it. */
+  | 'omit'
+  /** It announces more patches and sends none. */
+  | 'stall'
+  /** The blobs that it names are not on the media hosts. */
+  | 'lose blobs'
+
+type Records = Map<string, proto.SyncdRecord>
+
+/** One of an account's five collections: every patch so far, and the records that they have left. */
+export class Collection {
+  fault?: CollectionFault
+  /** The most patches in one reply. */
+  pageSize = 10
+  /** The snapshot is so many versions old; the patches since then come with it. */
+  snapshotLag = 0
+  readonly #log: { patch: proto.SyncdPatch; records: Records; asBlob: boolean }[] = []
+  readonly #damage = new WeakMap<proto.SyncdRecord, Change['damaged']>()
+
+  constructor(
+    readonly name: string,
+    readonly keyWith: (id: Uint8Array | null | undefined) => SyncKey,
+  ) {}
+
+  get version(): number {
+    return this.#log.length
+  }
+  /** By index MAC in base64. */
+  get records(): Records {
+    return this.#log.at(-1)?.records ?? new Map()
+  }
+  get hash(): Buffer {
+    return hashOfRecords(this.records)
+  }
+
+  /** What the phone makes of the records, by the JSON text of their index. */
+  read(): Map<string, proto.SyncActionData> {
+    const actions = [...this.records.values()].map(record => this.#open(record))
+    return new Map(actions.map(action => [Buffer.from(action.index ?? []).toString(), action]))
+  }
+
+  /** Adds a patch of the phone's. */
+  write(changes: Change[], key: SyncKey, asBlob: boolean): void {
+    const mutations = changes.map(({ index, value, remove = false, damaged }) => {
+      const indexText = Buffer.from(JSON.stringify(index))
+      const encrypted = key.encrypt(proto.SyncActionData.encode({ index: indexText, value, version: 1 }).finish())
+      const record = {
+        index: { blob: key.indexMac(indexText) },
+        value: { blob: Buffer.concat([encrypted, key.valueMac(remove, encrypted)]) },
+        keyId: { id: key.id },
+      }
+      this.#damage.set(record, damaged)
+      return { operation: remove ? REMOVE : SET, record }
+    })
+    const { records, ...macs } = this.#after(mutations, key)
+    this.#log.push({ patch: { mutations, ...macs, keyId: { id: key.id } }, records, asBlob })
+  }
+
+  /** Adds a client's patch. Throws when the phone would not take it. */
+  accept(patch: proto.SyncdPatch): void {
+    const key = this.keyWith(patch.keyId?.id)
+    const mutations = patch.mutations ?? []
+    const { records, snapshotMac, patchMac } = this.#after(mutations, key)
+    const isRight = {
+      snapshotMac: isSame(snapshotMac, patch.snapshotMac),
+      patchMac: isSame(patchMac, patch.patchMac),
+      valueMac: mutations.every(({ operation, record }) =>
+        isSame(key.valueMac(operation === REMOVE, encryptedOf(record!)), valueMacOf(record!)),
+      ),
+      indexMac: mutations.every(({ record }) => isSame(key.indexMac(this.#open(record!).index!), record!.index?.blob)),
+    }
+    const wrong = Object.entries(isRight).flatMap(([name, holds]) => (holds ? [] : [name]))
+    if (wrong.length) throw new Error(`a patch of ${this.name} with a wrong ${wrong.join(', ')}`)
+    this.#log.push({ patch, records, asBlob: false })
+  }
+
+  /** The patches that follow a version, as clients get them. */
+  patchesAfter(version: number): { patch: proto.SyncdPatch; asBlob: boolean }[] {
+    return this.#log.slice(version, version + this.pageSize).map(({ patch, asBlob }, position) => {
+      const mutations = patch.mutations?.map(({ operation, record }) => ({
+        operation,
+        record: this.#damage.get(record!) ? cutShort(record!) : record,
+      }))
+      return { patch: { ...patch, mutations, version: { version: version + position + 1 } }, asBlob }
+    })
+  }
+
+  /** Nothing while the collection is younger than the lag. */
+  snapshot(): { version: number; snapshot: proto.SyncdSnapshot } | undefined {
+    const version = this.version - this.snapshotLag
+    const entry = this.#log[version - 1]
+    if (!entry) return undefined
+    const { snapshotMac: mac, keyId } = entry.patch
+    const records = [...entry.records.values()].map(record =>
+      this.#damage.get(record) === 'everywhere' ? cutShort(record) : record,
+    )
+    return { version, snapshot: { version: { version }, records, mac, keyId } }
+  }
+
+  /** The records after these mutations, and the MACs that the next patch has if it holds them. */
+  #after(mutations: proto.SyncdMutation[], key: SyncKey) {
+    const records = new Map(this.records)
+    for (const { operation, record } of mutations) {
+      const indexMac = Buffer.from(record?.index?.blob ?? []).toString('base64')
+      records.delete(indexMac)
+      if (operation !== REMOVE) records.set(indexMac, record!)
+    }
+    const version = this.version + 1
+    const snapshotMac = key.snapshotMac(hashOfRecords(records), version, this.name)
+    const valueMacs = mutations.map(({ record }) => valueMacOf(record!))
+    return { records, snapshotMac, patchMac: key.patchMac(snapshotMac, valueMacs, version, this.name) }
+  }
+
+  #open(record: proto.SyncdRecord): proto.SyncActionData {
+    return proto.SyncActionData.decode(this.keyWith(record.keyId?.id).decrypt(encryptedOf(record)))
+  }
+}
+
+const encryptedOf = ({ value }: proto.SyncdRecord) => value!.blob!.subarray(0, -32)
+export const valueMacOf = ({ value }: proto.SyncdRecord) => Buffer.from(value!.blob!.subarray(-32))
+
+const hashOfRecords = (records: Records) => hashOf([...records.values()].map(valueMacOf))
+const isSame = (ours: Buffer, theirs: Uint8Array | null | undefined) => !!theirs && ours.equals(theirs)
+const cutShort = (record: proto.SyncdRecord) => ({ ...record, value: { blob: record.value!.blob!.subarray(1) } })
