@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
 import { type Service, startService } from '../dev/service'
+import { proto } from '../ZIZidur'
 
 let service: Service
 let place: string
@@ -56,4 +57,50 @@ it('pairs when its code is typed on the phone', async () => {
   await anna.typeCode((await shown).pairingCode as string)
   expect(await ready).toEqual({ phoneNumber: anna.phone })
   expect(service.complaints).toEqual([])
+})
+
+const SYNC = 'w:sync:app:state/sync'
+const stored = (name: string) => JSON.parse(readFileSync(join(place, 'wa-auth', `${name}.json`), 'utf8'))
+const untilOnline = () => vi.waitFor(() => expect(stored('creds').accountSyncCounter).toBe(1), 100_000)
+
+/** Pairs with a phone that has a contact, and that hands over its key and its first history. */
+async function beginInitialSync() {
+  const anna = service.addAccount({ phone: '972501234567' })
+  const dan = service.addAccount({ phone: '972500000001' })
+  const contactAction = { fullName: 'Dan', lidJid: dan.lid }
+  anna.appState.change('critical_unblock_low', [{ index: ['contact', dan.pn], value: { contactAction } }])
+  anna.appState.change('critical_block', [{ index: ['setting_pushName'], value: { pushNameSetting: { name: 'Ann' } } }])
+  await pair(anna)
+  await anna.appState.shareKeys()
+  const protocolMessage = service.packHistory({ syncType: proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP })
+  await anna.write(anna, { protocolMessage }, { category: 'peer' })
+  return { anna, dan }
+}
+
+it('invites while its initial sync waits for the snapshots', async () => {
+  let sendSnapshots = () => {}
+  service.media.hosts[0]!.slowUntil = new Promise<void>(resolve => (sendSnapshots = resolve))
+  const { anna, dan } = await beginInitialSync()
+  await service.hasReceived(SYNC)
+  expect(await runtime.ask('sendText', { phone: dan.phone, text: 'Come!' })).toMatchObject({ ok: true })
+  await dan.hasRead(1)
+  expect(stored('creds').accountSyncCounter).toBe(0)
+
+  sendSnapshots()
+  await untilOnline()
+  const hash = { data: anna.appState.collections.critical_unblock_low.hash.toString('base64') }
+  expect(stored('app-state-sync-version-critical_unblock_low')).toMatchObject({ version: 1, hash })
+  expect(stored('creds').me.name).toBe('Ann')
+  expect(service.complaints).toEqual([])
+})
+
+it('asks for no app state while the labels are unset', async () => {
+  await runtime.kill()
+  const unset = { ZODADEZ_APP_STATE_KEYS_LABEL: '', ZODADEZ_APP_STATE_HASH_LABEL: '' }
+  runtime = startRuntimeProcess(place, { ...service.environment, ...unset })
+  await runtime.event('boot')
+  await beginInitialSync()
+  await untilOnline()
+  expect(stored('creds').processedHistoryMessages).toHaveLength(1)
+  expect(service.received(SYNC)).toEqual([])
 })

@@ -1,18 +1,25 @@
 import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
 import type { ConnectionUpdate } from '../../Types/connection'
-import type { LIDMapping } from '../../Types/events'
 import { makeMutex } from '../../Utils/common/make-mutex'
 import { makeTimedCache } from '../../Utils/common/timed-cache'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
 import { extendLayer } from '../layer'
 import { membersOf } from '../members'
-import { resyncAppState } from './app-state'
+import { appPatch } from './app-patch'
 import { fetchBlocklist, updateBlockStatus } from './blocklist'
 import { createCallLink } from './call-link'
+import { chatModifications } from './chat-modify'
 import { cleanDirtyBits, onDirty } from './dirty-bits'
-import { awaitInitialSync, newInitialSync, resumeBlockedCollections, stopInitialSync } from './initial-sync'
+import {
+  awaitInitialSync,
+  newInitialSync,
+  noteDeliveredChats,
+  resumeBlockedCollections,
+  stopInitialSync,
+} from './initial-sync'
+import { keepLIDMappings } from './lid-mappings'
 import { fetchDisappearingDuration, fetchStatus, getBotListV2, getBusinessProfile } from './lookups'
 import { handlePresenceUpdate, presenceSubscribe, sendPresenceUpdate } from './presence'
 import {
@@ -28,6 +35,7 @@ import {
   updateStatusPrivacy,
 } from './privacy'
 import { profilePictureUrl, removeProfilePicture, updateProfilePicture, updateProfileStatus } from './profile'
+import { resyncAppState } from './resync'
 import { defaultServerProps, fetchProps } from './server-props'
 import type { ChatsState, ProcessMessage } from './state'
 import { upsertMessage } from './upsert-message'
@@ -45,6 +53,7 @@ export function makeChatsSocket(config: SocketConfig) {
     placeholderResendCache,
     initialSync: newInitialSync(),
     blockedCollections: new Set(),
+    appStatePatchMutex: makeMutex(),
     privacySettings: undefined,
     resyncAppState: core.ev.createBufferedFunction((...args) => resyncAppState(chats, ...args)),
     processMessage: async () => {},
@@ -60,14 +69,17 @@ export function makeChatsSocket(config: SocketConfig) {
     messageMutex: makeMutex(),
     receiptMutex: makeMutex(),
     notificationMutex: makeMutex(),
-    appStatePatchMutex: makeMutex(),
+    appStatePatchMutex: chats.appStatePatchMutex,
 
     upsertMessage: core.ev.createBufferedFunction(own(upsertMessage)),
     /** Hands in what every upserted message goes through. Until then the app hears of messages and no more happens. */
     processMessagesWith(processMessage: ProcessMessage): void {
       chats.processMessage = processMessage
     },
+
     resyncAppState: chats.resyncAppState,
+    appPatch: own(appPatch),
+    ...chatModifications(chats),
 
     sendPresenceUpdate: own(sendPresenceUpdate),
     presenceSubscribe: ask(presenceSubscribe),
@@ -109,7 +121,8 @@ function listen(chats: ChatsState): void {
 
   core.ev.on('connection.update', update => onConnectionUpdate(chats, update))
   core.ev.on('creds.update', update => resumeBlockedCollections(chats, update))
-  core.ev.on('lid-mapping.update', mapping => storeMapping(chats, mapping))
+  core.ev.on('messaging-history.set', history => noteDeliveredChats(chats, history))
+  keepLIDMappings(chats)
   core.registerSocketEndHandler(() => {
     stopInitialSync(chats)
     chats.blockedCollections.clear()
@@ -134,12 +147,4 @@ function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>
 /** What the layers want to know before they need it. */
 async function executeInitQueries(chats: ChatsState): Promise<void> {
   await Promise.all([fetchProps(chats), fetchBlocklist(chats.core), fetchPrivacySettings(chats)])
-}
-
-async function storeMapping({ core, config }: ChatsState, { lid, pn }: LIDMapping): Promise<void> {
-  try {
-    await core.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
-  } catch (error) {
-    config.logger.warn({ lid, pn, error }, 'Failed to store LID-PN mapping')
-  }
 }

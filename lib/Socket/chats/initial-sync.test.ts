@@ -3,13 +3,14 @@ import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { ALL_WA_PATCH_NAMES } from '../../Types/chat'
 import type { SocketConfig } from '../../Types/config'
+import { delay } from '../../Utils/common/timing'
 import { makeSocket } from '../core'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
-import { resyncAppState } from './app-state'
 import { makeChatsSocket } from './index'
+import { resyncAppState } from './resync'
 
 vi.mock('../core')
-vi.mock('./app-state')
+vi.mock('./resync')
 
 const { INITIAL_BOOTSTRAP, RECENT, FULL, NO_HISTORY } = proto.Message.HistorySyncType
 let core: ScriptedCore
@@ -130,6 +131,32 @@ test('collections that wait for a key are fetched when it comes', async () => {
   core.ev.emit('creds.update', { myAppStateKeyId: 'key' })
   expect(resyncAppState).toHaveBeenCalledTimes(2)
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular', 'regular_low'], false)
+})
+
+test('an update of the credentials during the initial sync does not make a parked collection be forgotten', async () => {
+  const { upsertMessage } = connect()
+  deliverBacklog()
+  vi.mocked(resyncAppState).mockImplementationOnce(async ({ blockedCollections }) => {
+    blockedCollections.add('regular')
+    core.ev.emit('creds.update', { ...core.authState.creds, myAppStateKeyId: 'old' })
+  })
+  await upsertMessage(history(RECENT), 'notify')
+  core.ev.emit('creds.update', { myAppStateKeyId: 'new' })
+  expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular'], false)
+})
+
+test.each(['succeeds', 'fails'])('events are held back until slow history %s, too', async outcome => {
+  const { upsertMessage, processMessagesWith } = connect()
+  processMessagesWith(async () => {
+    await delay(1000)
+    if (outcome === 'fails') throw new Error('no such file')
+  })
+  deliverBacklog()
+  upsertMessage(history(RECENT), 'notify').catch(() => {})
+  await vi.advanceTimersByTimeAsync(999)
+  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([[], 0])
+  await vi.advanceTimersByTimeAsync(1)
+  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([['chats'], 1])
 })
 
 test('no timer outlives the socket', async () => {

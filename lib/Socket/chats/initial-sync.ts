@@ -2,6 +2,7 @@ import { proto } from '../../../ZIZidur'
 import { HISTORY_SYNC_PAUSED_TIMEOUT_MS } from '../../Defaults/constants'
 import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
+import type { HistorySet } from '../../Types/events'
 import { attempt } from '../core/connection'
 import { emit } from '../emit'
 import type { ChatsState, InitialSync } from './state'
@@ -16,6 +17,7 @@ export const newInitialSync = (): InitialSync => ({
   awaitingSyncTimeout: undefined,
   historySyncPausedTimeout: undefined,
   historySyncStatus: nothingReported(),
+  deliveredChats: new Map(),
 })
 
 /** All that came while we were away has been delivered: wait for the history, unless there is none to wait for. */
@@ -61,26 +63,40 @@ export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
   }
 }
 
-/** Fetches all collections while the socket is syncing. When that fails, the next piece of history tries again. */
-export async function doAppStateSync(chats: ChatsState): Promise<void> {
+/**
+ * Fetches all collections while the socket is syncing. When that fails, the next piece of history tries again. The
+ * flush waits for the history that is being processed meanwhile: the chats' settings must meet their chats in the buffer.
+ */
+export async function doAppStateSync(chats: ChatsState, historyProcessing?: Promise<void>): Promise<void> {
   const { config, initialSync, blockedCollections } = chats
   if (initialSync.syncState !== SyncState.Syncing) return
   blockedCollections.clear()
   config.logger.info('Doing app state sync')
   await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
+  await Promise.allSettled([historyProcessing])
+  // The socket may have ended, or a later message's sync have been faster
+  if (initialSync.syncState !== SyncState.Syncing) return
   config.logger.info('App state sync complete, transitioning to Online state and flushing buffer')
   goOnline(chats)
   countSync(chats)
+}
+
+/** Any live stanza flushes the buffer, so chats may be delivered before the sync has brought their settings. */
+export function noteDeliveredChats({ initialSync }: ChatsState, { chats }: HistorySet): void {
+  if (initialSync.syncState === SyncState.Online) return
+  for (const { id, lastMessageRecvTimestamp } of chats) {
+    if (id) initialSync.deliveredChats.set(id, { lastMessageRecvTimestamp })
+  }
 }
 
 /** A key has arrived: collections that waited for it are fetched again. */
 export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }: Partial<AuthenticationCreds>): void {
   const { core, config, initialSync, blockedCollections } = chats
   if (!myAppStateKeyId || !blockedCollections.size) return
+  // While syncing, a key share fetches all collections anyway; any other update must not make a parked one be forgotten
+  if (initialSync.syncState === SyncState.Syncing) return
   const collections = [...blockedCollections]
   blockedCollections.clear()
-  // While syncing, all of them are fetched anyway
-  if (initialSync.syncState === SyncState.Syncing) return
   config.logger.info({ collections }, 'app state sync key arrived, re-syncing blocked collections')
   chats.resyncAppState(collections, false).catch(error => core.onUnexpectedError(error, 'blocked collections resync'))
 }
@@ -123,7 +139,8 @@ function goOnlineNextTurn(chats: ChatsState): void {
   setTimeout(release, 0, chats)
 }
 
-function release({ core }: ChatsState): void {
+function release({ core, initialSync }: ChatsState): void {
+  initialSync.deliveredChats.clear()
   attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 

@@ -1,6 +1,7 @@
-import type { CollectionName, SyncState } from '../../Types/chat'
+import type { Chat, CollectionName, SyncState } from '../../Types/chat'
 import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { WAMessage } from '../../Types/message'
+import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { CoreSocket } from '../core'
 
 /**
@@ -15,6 +16,8 @@ export interface InitialSync {
   historySyncPausedTimeout: NodeJS.Timeout | undefined
   /** Which parts of the history the app has been told of, as complete or paused. */
   historySyncStatus: { initialBootstrapComplete: boolean; recentSyncComplete: boolean }
+  /** Chats of the history that an early flush has let out before their settings were there. */
+  readonly deliveredChats: Map<string, Pick<Chat, 'lastMessageRecvTimestamp'>>
 }
 
 /** Switches with which the service steers its clients. They are not kept: each socket starts from the defaults. */
@@ -47,6 +50,7 @@ export interface ChatsState {
   readonly initialSync: InitialSync
   /** Collections that wait for their key. */
   readonly blockedCollections: Set<CollectionName>
+  readonly appStatePatchMutex: ReturnType<typeof makeMutex>
   /** Who may see what, as the service said last. */
   privacySettings: Record<string, string | undefined> | undefined
   resyncAppState(collections: readonly CollectionName[], isInitialSync: boolean): Promise<void>

@@ -25,10 +25,8 @@ export async function upsertMessage(chats: ChatsState, message: WAMessage, type:
   if (isWanted) reportHistory(chats, notification)
   if (notification) endWaitForHistory(chats, isWanted)
 
-  await Promise.all([
-    isWanted && doAppStateSync(chats),
-    chats.processMessage(message, { shouldProcessHistoryMsg: isWanted }),
-  ])
+  const processing = chats.processMessage(message, { shouldProcessHistoryMsg: isWanted })
+  await Promise.all([processing, isWanted && doAppStateSync(chats, processing)])
 
   const broughtKeys = fromMe && message.message?.protocolMessage?.appStateSyncKeyShare
   if (broughtKeys && initialSync.syncState === SyncState.Syncing) {

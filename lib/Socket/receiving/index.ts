@@ -76,7 +76,13 @@ function processUpserted({ inner, config }: ReceivingState): void {
   const { ended, signalRepository, placeholderResendCache, authState } = inner
   const { logger, options, getMessage } = config
   const context = {
-    ev: { emit: <E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]) => emit(inner, event, payload) },
+    ev: {
+      emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]): void {
+        // Another stanza may have flushed during the download. History meets its chats' settings only in the buffer
+        if (event === 'messaging-history.set' && !inner.ev.isBuffering()) inner.ev.buffer()
+        emit(inner, event, payload)
+      },
+    },
     ended,
     creds: authState.creds,
     keyStore: authState.keys,

@@ -1,4 +1,5 @@
 import type { proto } from '../../../ZIZidur'
+import { withAppState } from '../keys/app-state-transaction'
 import type { Processing } from './context'
 
 /** The phone shares the keys of the app-state collections. The last one is the newest. */
@@ -6,7 +7,7 @@ export async function storeSharedKeys(
   { appStateSyncKeyShare }: proto.Message.ProtocolMessage,
   { message, context }: Processing,
 ): Promise<void> {
-  const { creds, keyStore, logger, ev } = context
+  const { keyStore, logger, ev } = context
   // A key without data would stand in the way of a good one
   const shared = (appStateSyncKeyShare?.keys ?? []).flatMap(({ keyId, keyData }) =>
     keyId?.keyId?.length && keyData?.keyData?.length ? [{ id: toBase64(keyId.keyId), keyData }] : [],
@@ -17,7 +18,8 @@ export async function storeSharedKeys(
   const newKeys = shared.map(({ id }) => id)
   logger.info({ newAppStateSyncKeyId: newest.id, newKeys }, 'injecting new app state sync keys')
   const rows = Object.fromEntries(shared.map(({ id, keyData }) => [id, keyData]))
-  await keyStore.transaction(() => keyStore.set({ 'app-state-sync-key': rows }), creds.me?.id ?? '')
+  // After a resync that is under way: it may yet park a collection, which the update below must find
+  await withAppState(keyStore, () => keyStore.set({ 'app-state-sync-key': rows }))
   ev.emit('creds.update', { myAppStateKeyId: newest.id })
 }
 

@@ -1,5 +1,5 @@
-import type { CollectionName } from '../../../Types/chat'
 import { WAMessageStubType } from '../../../Types/message'
+import { isCollectionName } from '../../../Utils/chat-utils/collection-names'
 import { decodeMediaRetryNode } from '../../../Utils/media/media-retry'
 import { getAllBinaryNodeChildren, getBinaryNodeChild, getBinaryNodeChildren } from '../../../WABinary/generic-utils'
 import { isJidGroup, jidNormalizedUser } from '../../../WABinary/jid-utils'
@@ -49,7 +49,7 @@ export function onAccountSync({ inner, config }: ReceivingState, node: BinaryNod
 /** Another device has changed chats or contacts. */
 export async function onServerSync({ inner }: ReceivingState, node: BinaryNode): Promise<undefined> {
   const name = getBinaryNodeChild(node, 'collection')?.attrs.name
-  if (name) await inner.resyncAppState([name as CollectionName], false)
+  if (isCollectionName(name)) await inner.resyncAppState([name], false)
 }
 
 /** The phone has uploaded a file again, or can't. Whoever waits for that can decrypt the answer. */

@@ -1,0 +1,426 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pino } from 'pino'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { seededRandom } from '../../../dev/random'
+import { type Account, type Service, startService } from '../../../dev/service'
+import { type Change, valueMacOf } from '../../../dev/service/app-state/collection'
+import { proto } from '../../../ZIZidur'
+import type { AuthState } from '../../Types/auth'
+import { ALL_WA_PATCH_NAMES, type Chat, type CollectionName } from '../../Types/chat'
+import type { SocketOptions } from '../../Types/config'
+import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import { newLTHashState } from '../../Utils/chat-utils'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
+import type { WASocket } from '../index'
+import { linkHost, newAuth } from '../sending/test-host'
+
+const SYNC = 'w:sync:app:state/sync'
+const CHECKED = { appStateMacVerification: { patch: true, snapshot: true } }
+
+let service: Service
+let host: Account
+let guest: Account
+let phone: Account['appState']
+let auth: AuthState
+let socket: WASocket
+/** What was logged at warn or above. A sound road logs nothing: a slip in the engine would end as "giving up". */
+let warnings: string[]
+
+beforeEach(async () => {
+  service = await startService({ mediaHosts: 1 })
+  for (const [name, value] of Object.entries(service.environment)) vi.stubEnv(name, value)
+  host = service.addAccount({ phone: '4917000001' })
+  guest = service.addAccount({ phone: '4917000002' })
+  phone = host.appState
+  auth = newAuth()
+  warnings = []
+})
+afterEach(async () => {
+  await socket.end()
+  await service.stop()
+  expect(service.complaints).toEqual([])
+})
+
+/** Connects a device that has the phone's key. */
+async function connect(options: Partial<SocketOptions> = {}, { isNew = false } = {}): Promise<void> {
+  const start = await linkHost(service, host, auth)
+  Object.assign(auth.creds, { accountSyncCounter: isNew ? 0 : 1, me: { ...auth.creds.me, name: 'Host' } })
+  const logger = pino({ level: 'warn' }, { write: line => warnings.push(JSON.parse(line).msg) })
+  socket = await start({ logger, ...options })
+  await shareKeys()
+}
+
+async function shareKeys(): Promise<void> {
+  const before = auth.creds.myAppStateKeyId
+  await phone.shareKeys()
+  await until(() => expect(auth.creds.myAppStateKeyId).not.toBe(before))
+}
+
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 })
+
+/** Gives all payloads of an event so far, those that the buffer still holds included. */
+function record<E extends ZodadezEvent>(event: E) {
+  const payloads: ZodadezEventMap[E][] = []
+  socket.ev.on(event, payload => payloads.push(payload))
+  return () => {
+    socket.ev.flush()
+    return payloads.flat()
+  }
+}
+
+const rowOf = async (name: CollectionName) => (await auth.keys.get('app-state-sync-version', [name]))[name]
+
+async function expectInStep(name: CollectionName): Promise<void> {
+  const { version, hash, records } = phone.collections[name]
+  const indexValueMap = Object.fromEntries([...records].map(([id, record]) => [id, { valueMac: valueMacOf(record) }]))
+  expect((await rowOf(name)) ?? newLTHashState()).toEqual({ version, hash, indexValueMap })
+}
+
+const collectionsOf = (request?: BinaryNode) => getBinaryNodeChildren(getBinaryNodeChild(request, 'sync'), 'collection')
+const isPatch = (request?: BinaryNode) => collectionsOf(request).some(node => getBinaryNodeChild(node, 'patch'))
+
+/** The requests so far, such as "5", "5 snapshot" or "5 patch": the version that each has named first. */
+const requests = () =>
+  service.received(SYNC).map(request => {
+    const { version, return_snapshot } = collectionsOf(request)[0]!.attrs
+    return `${version}${return_snapshot === 'true' ? ' snapshot' : ''}${isPatch(request) ? ' patch' : ''}`
+  })
+
+const jidOf = (number: number) => `${number}@s.whatsapp.net`
+const mute = (number: number, more?: Partial<Change>): Change => ({
+  index: ['mute', jidOf(number)],
+  value: { muteAction: { muted: true, muteEndTimestamp: number } },
+  ...more,
+})
+const muted = (...numbers: number[]) => numbers.map(number => ({ id: jidOf(number), muteEndTime: number }))
+const quietly = (changes: Change[], asBlob = false) => phone.change('regular_high', changes, { quietly: true, asBlob })
+const resync = () => socket.resyncAppState(['regular_high'], false)
+
+async function invite(): Promise<void> {
+  const count = guest.read.length
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  await guest.hasRead(count + 1)
+}
+
+test('phone and engine make random changes, and end with the same versions, hashes and records', async () => {
+  const random = seededRandom()
+  for (const collection of Object.values(phone.collections)) Object.assign(collection, { pageSize: 2, snapshotLag: 3 })
+  const byPhone = (quietly: boolean) => {
+    const changes = Array.from({ length: 1 + random.below(3) }, (): Change => {
+      const value = { contactAction: { fullName: `Name ${random.below(1000)}` } }
+      return { index: ['contact', jidOf(random.below(6))], value, remove: random.below(4) === 0 }
+    })
+    const options = { quietly, asBlob: random.below(4) === 0 }
+    if (random.below(2)) phone.change('critical_unblock_low', changes, options)
+    else phone.change(random.pick(ALL_WA_PATCH_NAMES), [mute(1 + random.below(6))], options)
+  }
+  const byEngine = [
+    (jid: string) => socket.addOrEditContact(jid, { fullName: 'Dan' }),
+    (jid: string) => socket.removeContact(jid),
+    (jid: string) => socket.chatModify({ mute: random.below(2) }, jid),
+    (jid: string) => socket.chatModify({ pin: true }, jid),
+    (jid: string) => socket.addChatLabel(jid, '1'),
+    (jid: string) => socket.updateProfileName(jid),
+  ]
+  for (let step = 0; step < 30; step++) byPhone(true)
+  await connect(CHECKED)
+  for (let step = 0; step < 60; step++) {
+    const change = () => random.pick(byEngine)(jidOf(random.below(6)))
+    if (random.below(2)) byPhone(random.below(2) === 0)
+    else await Promise.all([change(), change()])
+  }
+
+  await socket.resyncAppState(ALL_WA_PATCH_NAMES, false)
+  for (const name of ALL_WA_PATCH_NAMES) await expectInStep(name)
+  expect(warnings).toEqual([])
+})
+
+test('what the members change is read by the phone, and emitted once as if it came from there', async () => {
+  await connect()
+  const [contacts, labels, settings] = [record('contacts.upsert'), record('labels.edit'), record('settings.update')]
+  await socket.addOrEditContact('1@lid', { fullName: 'Dan' })
+  await socket.addOrEditContact('2@lid', { fullName: 'Noa' })
+  await socket.removeContact('2@lid')
+  await socket.updateProfileName('Anna')
+  await socket.star('1@lid', [{ id: 'M', fromMe: true }], true)
+  await socket.addLabel('', { id: '7', name: 'Invited' })
+  await socket.addChatLabel('1@lid', '7')
+  await socket.removeChatLabel('2@lid', '7')
+  await socket.addMessageLabel('1@lid', 'M', '7')
+  await socket.removeMessageLabel('1@lid', 'N', '7')
+  await socket.addOrEditQuickReply({ shortcut: 'hi', timestamp: '5' })
+  await socket.removeQuickReply('6')
+  await socket.updateDisableLinkPreviewsPrivacy(true)
+  await socket.resyncAppState(ALL_WA_PATCH_NAMES, false)
+
+  const read = Object.values(phone.collections).flatMap(collection => [...collection.read()])
+  expect(read.map(([index, { value }]) => [JSON.parse(index).join(' '), value])).toMatchObject([
+    ['setting_pushName', { pushNameSetting: { name: 'Anna' } }],
+    ['contact 1@lid', { contactAction: { fullName: 'Dan' } }],
+    ['star 1@lid M 1 0', { starAction: { starred: true } }],
+    ['label_edit 7', { labelEditAction: { name: 'Invited' } }],
+    ['label_jid 7 1@lid', { labelAssociationAction: { labeled: true } }],
+    ['label_jid 7 2@lid', { labelAssociationAction: { labeled: false } }],
+    ['label_message 7 1@lid M 0 0', { labelAssociationAction: { labeled: true } }],
+    ['label_message 7 1@lid N 0 0', { labelAssociationAction: { labeled: false } }],
+    ['quick_reply 5', { quickReplyAction: { shortcut: 'hi', deleted: false } }],
+    ['quick_reply 6', { quickReplyAction: { deleted: true } }],
+    ['setting_disableLinkPreviews', { privacySettingDisableLinkPreviewsAction: { isPreviewsDisabled: true } }],
+  ])
+  expect(contacts()[0]).toEqual({ id: '1@lid', name: 'Dan', lid: undefined })
+  expect([labels().length, settings().length, auth.creds.me?.name]).toEqual([1, 1, 'Anna'])
+  expect(warnings).toEqual([])
+})
+
+test('a change on the phone is fetched page by page, and each record is emitted with its latest value', async () => {
+  await connect()
+  const labels = record('labels.edit')
+  const label = (id: string, name: string) => [{ index: ['label_edit', id], value: { labelEditAction: { name } } }]
+  phone.change('regular', label('1', 'old'))
+  await until(() => expect(labels()).toHaveLength(1))
+
+  phone.collections.regular.pageSize = 2
+  for (const change of [label('2', 'first'), label('3', 'other')]) phone.change('regular', change, { quietly: true })
+  host.notify({ from: 's.whatsapp.net', type: 'server_sync' }, [{ tag: 'collection', attrs: { name: '../creds' } }])
+  phone.change('regular', label('2', 'latest'))
+  await until(() => expect(labels()).toMatchObject([{ name: 'old' }, { name: 'latest' }, { name: 'other' }]))
+  expect(requests()).toEqual(['0 snapshot', '1', '3'])
+  expect(warnings).toEqual([])
+})
+
+test('with the labels unset nothing is asked for, and a change fails for want of them or of a key', async () => {
+  vi.stubEnv('ZODADEZ_APP_STATE_HASH_LABEL', '')
+  await connect()
+  await resync()
+  await expect(socket.updateProfileName('Anna')).rejects.toThrow('ZODADEZ_APP_STATE_HASH_LABEL')
+  delete auth.creds.myAppStateKeyId
+  const noKey = { message: 'App state key not present!', output: { statusCode: 400 } }
+  await expect(socket.updateProfileName('Anna')).rejects.toMatchObject(noKey)
+  expect(requests()).toEqual([])
+})
+
+describe('a service that misbehaves', () => {
+  let updates: () => unknown[]
+  /** The device is at version 1, and the phone at version 2 unless a test adds more. */
+  async function fallBehind(options?: Partial<SocketOptions>, asBlob = false): Promise<void> {
+    await connect(options)
+    quietly([mute(1)])
+    await resync()
+    socket.ev.flush()
+    updates = record('chats.update')
+    quietly([mute(2)], asBlob)
+  }
+
+  test.each(['refuse', 'omit', 'stall'] as const)('%s: two attempts, and no patch on a stale state', async fault => {
+    await fallBehind()
+    phone.collections.regular_high.fault = fault
+    phone.change('regular', [mute(3)], { quietly: true })
+    await socket.resyncAppState(['regular_high', 'regular'], false)
+    await expect(socket.chatModify({ mute: 1 }, jidOf(4))).rejects.toThrow()
+    expect(requests().slice(1)).toEqual(['1', '1 snapshot', '1', '1 snapshot'])
+    expect(warnings[0]).toBe('failed to sync regular_high from v1, giving up')
+    expect(updates()).toEqual(muted(3))
+    await invite()
+
+    phone.collections.regular_high.fault = undefined
+    await resync()
+    await expectInStep('regular_high')
+  })
+
+  test.each([
+    ['off', {}],
+    ['on', CHECKED],
+  ])('a damaged patch is made up for by a snapshot, with the MAC checks %s', async (_name, options) => {
+    await fallBehind(options)
+    quietly([mute(3, { damaged: 'in its patch' })])
+    await resync()
+    expect(requests().slice(1)).toEqual(['1', '1 snapshot'])
+    expect(updates()).toEqual(muted(1, 2, 3))
+    await expectInStep('regular_high')
+    await invite()
+  })
+
+  test('patches with a gap are neither stored nor emitted', async () => {
+    await fallBehind()
+    quietly([mute(3, { damaged: 'in its patch' })])
+    phone.collections.regular_high.snapshotLag = 2
+    await resync()
+    expect([(await rowOf('regular_high'))?.version, updates()]).toEqual([1, []])
+  })
+
+  test('a snapshot with a gap is kept, but none of which nothing can be read', async () => {
+    await connect()
+    updates = record('chats.update')
+    quietly([mute(1, { damaged: 'everywhere' })])
+    await resync()
+    expect(await rowOf('regular_high')).toBeUndefined()
+    quietly([mute(2)])
+    await resync()
+    expect([(await rowOf('regular_high'))?.version, updates()]).toEqual([2, muted(2)])
+  })
+
+  test('a missing key parks the collection until it comes, even if that is during the resync', async () => {
+    await fallBehind()
+    phone.rotateKey()
+    quietly([mute(3)])
+    await expect(socket.chatModify({ mute: 1 }, jidOf(4))).rejects.toThrow('failed to find key')
+    expect(warnings[0]).toBe('regular_high blocked on missing key from v1, parking after 2 attempts')
+    await shareKeys()
+    await until(() => expect(updates()).toEqual(muted(2, 3)))
+
+    phone.rotateKey()
+    quietly([mute(5)])
+    // The key has been found missing, and the snapshot for the second attempt is slow to come
+    const { fetch } = globalThis
+    const slow = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      const arrived = new Promise(resolve => socket.ws.once('CB:message', resolve))
+      await phone.shareKeys()
+      await arrived
+      await sleep(100)
+      return fetch(...request)
+    })
+    onTestFinished(() => slow.mockRestore())
+    await resync()
+    await until(() => expect(updates()).toEqual(muted(2, 3, 5)))
+    await expectInStep('regular_high')
+    await invite()
+  })
+
+  test('a broken link to the blob of a patch is worth a second attempt', async () => {
+    await fallBehind({}, true)
+    const broken = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'))
+    onTestFinished(() => broken.mockRestore())
+    await resync()
+    await expectInStep('regular_high')
+    expect(warnings).toEqual([])
+  })
+
+  test('a snapshot that fails to come fails the whole resync: nothing of it is stored or emitted', async () => {
+    await fallBehind({}, true)
+    phone.collections.regular_high.fault = 'lose blobs'
+    phone.change('regular', [mute(3)], { quietly: true })
+    const both = socket.resyncAppState(['regular', 'regular_high'], false)
+    await expect(both).rejects.toMatchObject({ output: { statusCode: 404 } })
+    expect([await rowOf('regular'), updates()]).toEqual([undefined, []])
+    await invite()
+  })
+
+  test.each(['reply', 'blob'])('a resync waits for its %s until the socket ends; no invitation does', async what => {
+    await fallBehind({ defaultQueryTimeoutMs: 0 }, true)
+    const mediaHost = service.media.hosts[0]!
+    mediaHost.fault = 'stall'
+    if (what === 'reply') service.silence(SYNC)
+    const waiting = resync().catch(error => error)
+    await until(() => expect(what === 'reply' ? requests() : mediaHost.requests).toHaveLength(2))
+    await invite()
+    await socket.end()
+    expect(await waiting).toMatchObject({ output: { statusCode: 428 } })
+  })
+
+  async function expectNothingKept(): Promise<void> {
+    expect((await rowOf('regular_high'))?.version).toBe(1)
+    expect(updates()).not.toContainEqual(muted(4)[0])
+    await invite()
+  }
+
+  test.each([
+    ['resync', SYNC, 2],
+    ['patch', isPatch, 3],
+  ])('silence about the %s fails a change with 408', async (_name, which, count) => {
+    await fallBehind()
+    service.silence(which)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const change = socket.chatModify({ mute: 4 }, jidOf(4)).catch(error => error)
+    await service.hasReceived(SYNC, count)
+    vi.advanceTimersByTime(60_000).useRealTimers()
+    expect(await change).toMatchObject({ output: { statusCode: 408 } })
+    await expectNothingKept()
+  })
+
+  test("a patch that the phone's has overtaken is refused inside the collection", async () => {
+    await fallBehind()
+    // No fault: only a way to act between the patch's arrival and its handling
+    service.silence(request => {
+      if (isPatch(request)) quietly([mute(3)])
+      return false
+    })
+    await expect(socket.chatModify({ mute: 4 }, jidOf(4))).rejects.toMatchObject({ message: 'conflict', data: 409 })
+    await expectNothingKept()
+  })
+})
+
+test('a listener that throws or sends, and an index that is no list, cost nothing of what follows', async () => {
+  await connect()
+  const inTransaction: boolean[] = []
+  socket.ev.on('labels.edit', () => {
+    inTransaction.push(socket.authState.keys.isInTransaction())
+    throw new Error('a listener with a fault')
+  })
+  const updates = record('chats.update')
+  quietly([{ index: ['label_edit', '1'], value: { labelEditAction: {} } }, mute(1, { index: null }), mute(2)])
+  await socket.chatModify({ mute: 3 }, jidOf(3))
+  expect([inTransaction, updates()]).toEqual([[false], muted(2, 3)])
+})
+
+test("an invitation does not wait until the LIDs of the phone's whole address book are stored", async () => {
+  await connect()
+  const contacts = Array.from({ length: 200 }, (_, number) => ({
+    index: ['contact', jidOf(number + 1)],
+    value: { contactAction: { lidJid: `${number + 1}@lid` } },
+  }))
+  phone.change('critical_unblock_low', contacts, { quietly: true })
+  const { set } = auth.keys
+  let stored = 0
+  auth.keys.set = async data => {
+    if (data['lid-mapping']) await sleep(5).then(() => stored++)
+    await set(data)
+  }
+  await socket.resyncAppState(['critical_unblock_low'], false)
+  await socket.signalRepository.lidMapping.getLIDForPN(guest.pn)
+  expect(stored).toBeLessThan(contacts.length)
+  await until(() => expect(stored).toBe(contacts.length + 1))
+})
+
+test.each(['none', 'before the settings', 'before the history'])(
+  'the initial sync gives chats their settings; early flush: %s',
+  async earlyFlush => {
+    const id = guest.pn
+    const old = { messageRange: { lastMessageTimestamp: 10 } }
+    phone.change('regular_high', [{ index: ['mute', id], value: { muteAction: { muted: true, muteEndTimestamp: 7 } } }])
+    phone.change('regular_low', [
+      { index: ['archive', id], value: { archiveChatAction: { archived: true, ...old } } },
+      { index: ['pin_v1', id], value: { pinAction: { pinned: true }, timestamp: 8 } },
+      { index: ['markChatAsRead', id], value: { markChatAsReadAction: { read: false, ...old } } },
+    ])
+    await connect(CHECKED, { isNew: true })
+    const chat: Chat = {}
+    socket.ev.on('messaging-history.set', ({ chats }) => Object.assign(chat, ...chats))
+    socket.ev.on('chats.update', updates => Object.assign(chat, ...updates))
+
+    const message = { key: { remoteJid: id, id: 'M' }, messageTimestamp: 20, message: { conversation: 'Yes' } }
+    const syncType = proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP
+    const history = service.packHistory(
+      { syncType, conversations: [{ id, messages: [{ message }] }] },
+      { asFile: true },
+    )
+    // One side's download is slow, and meanwhile another stanza may flush the buffer
+    const { fetch } = globalThis
+    const slow = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+      const isHistory = `${url}`.endsWith(history.historySyncNotification!.directPath!)
+      if (isHistory !== (earlyFlush === 'before the settings')) {
+        await sleep(300)
+        if (earlyFlush !== 'none') socket.ev.flush()
+      }
+      return fetch(url, init)
+    })
+    onTestFinished(() => slow.mockRestore())
+    await host.write(host, { protocolMessage: history }, { category: 'peer' })
+
+    await until(() => expect(auth.creds.accountSyncCounter).toBe(1))
+    expect(chat).toMatchObject({ id, archived: true, pinned: 8, muteEndTime: 7 })
+    // The chat has had a message since it was marked
+    expect(chat.unreadCount).toBeUndefined()
+    expect(warnings).toEqual([])
+  },
+)

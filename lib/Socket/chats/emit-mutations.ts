@@ -1,0 +1,34 @@
+import type { EventEmitter } from '../../Types/events'
+import { type MutationMap, processSyncAction } from '../../Utils/chat-utils'
+import { emit } from '../emit'
+import type { ChatsState } from './state'
+
+/**
+ * Turns mutations into events. It buffers by itself, since any stanza may have flushed the buffer meanwhile, and it
+ * leaves the caller's transaction, which a listener that sends would join.
+ */
+export function emitMutations(chats: ChatsState, mutations: MutationMap, isInitialSync: boolean): Promise<void> {
+  const { core } = chats
+  const emitAll = core.ev.createBufferedFunction(async () => emitEach(chats, mutations, isInitialSync))
+  return core.authState.keys.outsideTransaction(emitAll)
+}
+
+function emitEach({ core, config, initialSync }: ChatsState, mutations: MutationMap, isInitialSync: boolean): void {
+  const { deliveredChats } = initialSync
+  const ev: Pick<EventEmitter, 'emit'> = {
+    emit(event, payload) {
+      emit(core, event, payload)
+      return true
+    },
+  }
+  for (const mutation of mutations.values()) {
+    // Read anew each time: a mutation may replace either
+    const { me, accountSettings } = core.authState.creds
+    const options = isInitialSync ? { accountSettings, deliveredChats } : undefined
+    try {
+      processSyncAction(mutation, ev, me, options, config.logger, accountSettings)
+    } catch (error) {
+      core.onUnexpectedError(error, 'processing sync action')
+    }
+  }
+}
