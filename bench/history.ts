@@ -4,10 +4,9 @@ import { processMessage } from '../lib/Utils/processing/process-message'
 import { scriptedContext } from '../lib/Utils/processing/test-context'
 import { makeEventBuffer } from '../lib/Utils/records/event-buffer'
 import { proto } from '../ZIZidur'
-import { type Measurement, timeRatio } from './measure'
+import { longestHold, type Measurement, timeRatio } from './measure'
 
 const TURNS = 15
-const LONGEST_HOLD_MS = 50
 
 /** A chunk of 10,000 messages on its way to the app, beside its bare inflation and decoding. Nothing is stored. */
 export default async function measureHistory(): Promise<Measurement[]> {
@@ -23,12 +22,7 @@ export default async function measureHistory(): Promise<Measurement[]> {
       TURNS,
     )
     measurements.push({ name: `10,000 messages in ${name}`, ratio, limit: 3 })
-    const held = await longestHold(() => receive(chunk))
-    measurements.push({
-      name: `longest hold of the event loop, of ${LONGEST_HOLD_MS} ms`,
-      ratio: held / LONGEST_HOLD_MS,
-      limit: 1,
-    })
+    measurements.push(await longestHold(() => receive(chunk)))
   }
   return measurements
 }
@@ -51,27 +45,6 @@ async function receive(initialHistBootstrapInlinePayload: Uint8Array): Promise<v
   )
   ev.flush()
   if (messages !== 10_000) throw new Error(`${messages} messages have arrived`)
-}
-
-/** The longest time in milliseconds that nothing else could run; of several runs the best, since other processes run too. */
-async function longestHold(work: () => Promise<void>): Promise<number> {
-  let best = Number.POSITIVE_INFINITY
-  for (let turn = 0; turn < TURNS; turn++) {
-    let longest = 0
-    let last = performance.now()
-    const tick = () => {
-      const now = performance.now()
-      longest = Math.max(longest, now - last)
-      last = now
-      next = setImmediate(tick)
-    }
-    let next = setImmediate(tick)
-    await work()
-    longest = Math.max(longest, performance.now() - last)
-    clearImmediate(next)
-    best = Math.min(best, longest)
-  }
-  return best
 }
 
 function makeHistory(chats: number, messagesEach: number): proto.HistorySync {

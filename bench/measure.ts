@@ -37,3 +37,26 @@ async function timeOf(work: Work): Promise<number> {
 /** A process's resident memory in bytes: now ("VmRSS"), or at its peak ("VmHWM"). */
 export const memoryOf = (pid: number | undefined, field: 'VmRSS' | 'VmHWM'): number =>
   Number(new RegExp(`${field}:\\s+(\\d+)`).exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024
+
+const LONGEST_HOLD_MS = 50
+
+/** The longest time that nothing else could run; of several runs the best, since other processes run too. */
+export async function longestHold(work: () => Promise<void>, turns = 15): Promise<Measurement> {
+  let best = Number.POSITIVE_INFINITY
+  for (let turn = 0; turn < turns; turn++) {
+    let longest = 0
+    let last = performance.now()
+    const tick = () => {
+      const now = performance.now()
+      longest = Math.max(longest, now - last)
+      last = now
+      next = setImmediate(tick)
+    }
+    let next = setImmediate(tick)
+    await work()
+    longest = Math.max(longest, performance.now() - last)
+    clearImmediate(next)
+    best = Math.min(best, longest)
+  }
+  return { name: `longest hold of the event loop, of ${LONGEST_HOLD_MS} ms`, ratio: best / LONGEST_HOLD_MS, limit: 1 }
+}
