@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { serialize } from 'node:v8'
 import { build } from 'esbuild'
 import { proto } from '../ZIZidur'
 import { generateModule, loadGeneratedModule } from '../ZIZidur/test-second-opinion'
@@ -30,6 +31,8 @@ const image = {
     jpegThumbnail: bytes(2000),
   },
 }
+
+const invitation = { ...image, messageContextInfo: { messageSecret: bytes(32) } }
 
 const storedMessage = (jid: string, index: number): proto.WebMessageInfo => ({
   key: { remoteJid: jid, fromMe: index % 2 === 0, id: `3EB0${String(index).padStart(16, '0')}` },
@@ -82,7 +85,10 @@ async function measureCoding(): Promise<Measurement[]> {
   return measurements
 }
 
-/** Both load in fresh processes that hold the runtime they share already. */
+/**
+ * Both load in fresh processes that hold the runtime they share already. The clock runs until a first message has been
+ * made, encoded and decoded, since our codec compiles a type only when it is first used.
+ */
 async function measureLoading(): Promise<Measurement[]> {
   const folder = mkdtempSync(fileURLToPath(new URL('../ZIZidur/generated/load-', import.meta.url)))
   try {
@@ -98,8 +104,8 @@ async function measureLoading(): Promise<Measurement[]> {
     const ours = load(bundle)
     const theirs = load(await generateModule())
     return [
-      { name: 'loading time', ratio: ours.time / theirs.time, limit: 0.1 },
-      { name: 'heap after loading', ratio: ours.heap / theirs.heap, limit: 0.1 },
+      { name: 'time to the first message', ratio: ours.time / theirs.time, limit: 0.25 },
+      { name: 'heap after the first message', ratio: ours.heap / theirs.heap, limit: 0.25 },
     ]
   } finally {
     rmSync(folder, { recursive: true })
@@ -109,13 +115,16 @@ async function measureLoading(): Promise<Measurement[]> {
 function load(path: string): { time: number; heap: number } {
   const script = `
     require('protobufjs/minimal')
+    const invitation = require('node:v8').deserialize(Buffer.from('${serialize(invitation).toString('hex')}', 'hex'))
     gc()
     const heap = process.memoryUsage().heapUsed
     const start = performance.now()
-    const loaded = require(${JSON.stringify(path)})
+    const { Message } = require(${JSON.stringify(path)}).proto
+    const decoded = Message.decode(Message.encode(Message.fromObject(invitation)).finish())
     const time = performance.now() - start
+    if (decoded.imageMessage.caption !== invitation.imageMessage.caption) throw new Error('the message has changed')
     gc()
-    console.log(JSON.stringify({ time, heap: process.memoryUsage().heapUsed - heap, types: Object.keys(loaded.proto).length }))`
+    console.log(JSON.stringify({ time, heap: process.memoryUsage().heapUsed - heap }))`
   const runs = Array.from({ length: 7 }, () =>
     JSON.parse(execFileSync(process.execPath, ['--expose-gc', '-e', script], { encoding: 'utf8' })),
   )
