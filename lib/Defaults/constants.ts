@@ -1,7 +1,7 @@
 import { proto } from '../../ZIZidur'
 import { DEFAULT_HOSTS, settings } from './settings'
 
-/** The defaults of the settings. The engine itself asks `settings`, which an environment variable can override. */
+/** The defaults of the settings. The engine itself asks `settings`, which the environment can override. */
 export const DEFAULT_ORIGIN = `https://${DEFAULT_HOSTS.web}`
 export const DEF_MEDIA_HOST: string = DEFAULT_HOSTS.media
 export const CALL_VIDEO_PREFIX = `https://${DEFAULT_HOSTS.call}/video/`

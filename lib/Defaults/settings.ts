@@ -40,7 +40,7 @@ export const settings = {
   },
 }
 
-/** The defaults by themselves, for the public constants and for wire data, which must never follow an environment variable. */
+/** The defaults by themselves, for constants and wire data that must never follow an environment variable. */
 export const DEFAULT_HOSTS = {
   web: 'web.whatsapp.com',
   media: 'mmg.whatsapp.net',

@@ -15,7 +15,7 @@ import { end } from './lifecycle'
 import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
-/** How long the service has to object to a pairing code. With no word from it the code stands, once its request is written. */
+/** How long the service has to object to a pairing code. If it is silent, a code whose request was written stands. */
 const OBJECTION_MS = 5000
 
 /** Starts the pairing by code: gives the code that the owner of this phone number types on the phone. */

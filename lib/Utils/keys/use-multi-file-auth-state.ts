@@ -66,7 +66,7 @@ function fileNameOf(type: string, id: string): string {
   return `${type}~${createHash('sha256').update(id, 'utf16le').digest('hex')}.json`
 }
 
-/** Bare bytes skip a Buffer's slow `toJSON`. Anything else keeps its own: a schema record's gives base64 and decimals. */
+/** Bare bytes skip a Buffer's slow `toJSON`. A schema record keeps its own, which gives base64 and decimal text. */
 const toJson = (value: unknown) =>
   JSON.stringify(value instanceof Uint8Array ? BufferJSON.replacer('', value) : value, BufferJSON.replacer)
 

@@ -31,7 +31,10 @@ export function normalizeMessageContent(content: Content): proto.Message | undef
   return inner ?? undefined
 }
 
-/** The member that holds what the user sees; a bare sender key or context is no content. Of several, the lowest field number. */
+/**
+ * The member that holds what the user sees; a bare sender key or context is no content. Of several, it is the one with
+ * the lowest field number.
+ */
 export function getContentType(content: Content): keyof proto.Message | undefined {
   const kinds = (Object.keys(content ?? {}) as (keyof proto.Message)[]).filter(
     name =>
