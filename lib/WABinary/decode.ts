@@ -37,7 +37,10 @@ export async function decompressingIfRequired(frame: Uint8Array): Promise<Uint8A
   const [flags] = frame
   if (flags === undefined) throw new Error('end of stream')
   const rest = frame.subarray(1)
-  return flags & COMPRESSED ? inflateAsync(rest, { maxOutputLength: MAX_INFLATED_BYTES }) : rest
+  if (!(flags & COMPRESSED)) return rest
+  const inflated = await inflateAsync(rest, { maxOutputLength: MAX_INFLATED_BYTES })
+  // A short result is a view of zlib's 16 kB chunk, all of which a waiting stanza would keep in memory
+  return inflated.length < inflated.buffer.byteLength ? Buffer.from(inflated) : inflated
 }
 
 /** Reads the node at `indexRef` and moves it past that node. */
