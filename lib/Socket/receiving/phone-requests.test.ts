@@ -78,9 +78,9 @@ test('a flood of empty messages gets its acks and stubs, and only its share of t
     return core.sent.length - acks.length
   }
 
-  expect(await flood([666], 200)).toBe(25)
+  expect(await flood([666], 200)).toBe(32)
   expect(await flood([666, 200], 1)).toBe(1)
   await vi.advanceTimersByTimeAsync(8000)
-  expect(await flood([661, 662, 663, 664, 665, 666], 25)).toBe(100)
+  expect(await flood([...Array(150).keys()], 1)).toBe(96)
   await core.end()
 })

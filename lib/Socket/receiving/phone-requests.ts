@@ -15,7 +15,7 @@ const WAIT_BEFORE_ASKING_MS = 2000
 const ANSWER_LIMIT_MS = 8000
 
 /** Anybody can cause a request with an empty message, and each is sent in turn with the account's own messages. */
-export const newPhoneRequestQuota = () => makeQuota({ each: 25, total: 100 })
+export const newPhoneRequestQuota = () => makeQuota(96)
 
 /** Asks the own phone for older messages of a chat. They arrive as history. Gives the id of the request. */
 export function fetchMessageHistory(

@@ -79,6 +79,15 @@ test.each([undefined, '1'])('a flood (offline: %s) is left to the service beyond
   expect(upserted.at(-1)).toBe('8')
 })
 
+test('several senders who flood leave room for a guest', async () => {
+  const release = holdMessages()
+  for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 5}@lid` }, enc(MEGABYTE))
+  arrive('message', { id: 'reply', from: GUEST }, enc())
+  release()
+  await settle()
+  expect(upserted).toContain('reply')
+})
+
 test('floods from many senders have one bound, and keep no receipt out', async () => {
   const release = holdMessages()
   for (let at = 0; at < 50; at++) arrive('message', { id: `${at}`, from: `${at}@lid` }, enc(MEGABYTE))

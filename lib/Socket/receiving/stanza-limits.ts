@@ -11,10 +11,9 @@ export const isOverlongId = (id: string | undefined): boolean => !!id && id.leng
 export const authorOf = ({ from, participant }: { from?: string | null; participant?: string | null }): string =>
   ((isJidGroup(from) || isJidBroadcast(from)) && participant) || from || ''
 
-const MEGABYTE = 2 ** 20
 /** Room for some 6,000 texts from one sender, and 18,000 in all. */
-const WAITING_BYTES = { each: 8 * MEGABYTE, total: 24 * MEGABYTE }
-/** What a waiting stanza, and each node in it, takes beside its texts and bytes. */
+const WAITING_BYTES = 24 * 2 ** 20
+/** What a stanza, and each node in it, is charged beside its texts and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 

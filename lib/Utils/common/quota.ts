@@ -1,7 +1,10 @@
 export type Quota = ReturnType<typeof makeQuota>
 
-/** A bound that many share, and of which no single owner can take all. The amount that crosses a limit is still granted. */
-export function makeQuota(limits: { each: number; total: number }) {
+/**
+ * A capacity that many share, with a dynamic threshold: an owner may hold half as much as is still free. One alone gets
+ * a third, and even many greedy ones leave room for a newcomer. The amount that crosses the threshold is still granted.
+ */
+export function makeQuota(capacity: number) {
   const held = new Map<string, number>()
   let total = 0
 
@@ -13,9 +16,9 @@ export function makeQuota(limits: { each: number; total: number }) {
   }
 
   return {
-    /** Gives what releases the amount again, or nothing when a limit has been reached. */
+    /** Gives what releases the amount again, or nothing when the owner has had their share. */
     take(owner: string, amount = 1): (() => void) | undefined {
-      if (total >= limits.total || (held.get(owner) ?? 0) >= limits.each) return undefined
+      if ((held.get(owner) ?? 0) >= (capacity - total) / 2) return undefined
       add(owner, amount)
       return () => add(owner, -amount)
     },
