@@ -27,18 +27,19 @@ test('devices are looked up once, and their sessions lie under the LID', async (
     expect(found.map(({ jid }) => jid)).toEqual(devices)
   }
   await find(true)
-  expect(keysAsked()).toEqual(['493:1@s.whatsapp.net lacking', '72:1@lid lacking', '72@lid identity'])
+  expect(keysAsked()).toEqual(['72@lid identity'])
   expect(await auth.keys.get('device-list', ['492', '493'])).toEqual({ 492: ['0', '1'], 493: ['0', '1'] })
   const asked = lookUps()
   await find(true)
   expect(lookUps()).toBe(asked)
+  service.refuse('encrypt/key', 503, { times: 1 })
   await find(false)
   expect(lookUps()).toBe(asked + 1)
   expect(keysAsked()).toEqual(['72@lid identity'])
 
   const found = devices.slice(1)
   expect(await socket.assertSessions(found, false)).toBe(true)
-  expect(keysAsked()).toEqual(['493@s.whatsapp.net lacking'])
+  expect(keysAsked()).toEqual(['493:1@s.whatsapp.net', '493@s.whatsapp.net', '72:1@lid'].map(jid => `${jid} lacking`))
   expect(await socket.assertSessions(found, false)).toBe(false)
   expect(await socket.assertSessions(found, true)).toBe(true)
   expect(keysAsked()).toEqual(

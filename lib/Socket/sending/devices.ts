@@ -5,6 +5,7 @@ import { extractDeviceJids } from '../../Utils/keys/signal'
 import { jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
+import { isOwnUser } from './outgoing'
 import { assertSessions, prepareSessions } from './sessions'
 import { answeredInTime, type SendingState } from './state'
 
@@ -23,6 +24,9 @@ export interface UserDevice extends CachedDevice {
 
 const jidOf = ({ user, server = '', device }: CachedDevice) => jidEncode(user, server, device)
 
+/** What is done about sessions when an answer has named LIDs. Gets them, and all devices of the answer. */
+type SessionStep = (sending: SendingState, lids: string[], devices: CachedDevice[]) => Promise<unknown>
+
 /**
  * The devices of these users. An address that names its device stands for itself; the others are looked up, in the cache
  * first if that is wanted. Fails when the service does not answer.
@@ -33,6 +37,21 @@ export async function getUSyncDevices(
   useCache: boolean,
   ignoreZeroDevices: boolean,
 ): Promise<UserDevice[]> {
+  const { named, listed } = await lookUp(sending, jids, useCache, renewPhoneSessions)
+  return [...named, ...listed.filter(({ device }) => device !== 0 || !ignoreZeroDevices)]
+}
+
+/** The same for a message that is about to be encrypted for them all, whose keys are therefore fetched ahead. */
+export async function getDevicesForSend(
+  sending: SendingState,
+  jids: string[],
+  useCache: boolean,
+): Promise<UserDevice[]> {
+  const { named, listed } = await lookUp(sending, jids, useCache, prefetchSessions)
+  return [...named, ...listed]
+}
+
+async function lookUp(sending: SendingState, jids: string[], useCache: boolean, sessionStep: SessionStep) {
   const { logger } = sending.config
   const named: UserDevice[] = []
   const users = new Map<string, string>()
@@ -49,13 +68,8 @@ export async function getUSyncDevices(
     logger.trace({ user }, 'using cache for devices')
     users.delete(user)
   }
-  const found = users.size ? await askForDevices(sending, [...users.values()]) : new Map<string, CachedDevice[]>()
-
-  const listed = [...cached.values(), ...found.values()]
-    .flat()
-    .filter(({ device }) => device !== 0 || !ignoreZeroDevices)
-    .map(entry => ({ ...entry, jid: jidOf(entry) }))
-  return [...named, ...listed]
+  const found = users.size ? await askForDevices(sending, [...users.values()], sessionStep) : []
+  return { named, listed: [...[...cached.values()].flat(), ...found].map(entry => ({ ...entry, jid: jidOf(entry) })) }
 }
 
 async function readCache(
@@ -70,7 +84,7 @@ async function readCache(
 }
 
 /** Asks the service, and keeps what it says. It may name a user by another address than it was asked for. */
-async function askForDevices(sending: SendingState, jids: string[]): Promise<Map<string, CachedDevice[]>> {
+async function askForDevices(sending: SendingState, jids: string[], sessionStep: SessionStep): Promise<CachedDevice[]> {
   const { inner } = sending
   const usync = new USyncQuery().withContext('message').withDeviceProtocol().withLIDProtocol()
   for (const jid of jids) usync.withUser(new USyncUser().withId(jid))
@@ -81,30 +95,45 @@ async function askForDevices(sending: SendingState, jids: string[]): Promise<Map
   for (const device of extractDeviceJids(list, me?.id ?? '', me?.lid, false)) {
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
-  await Promise.all([remember(sending, devices), learnLIDs(sending, list, [...devices.values()].flat())])
-  return devices
+  const all = [...devices.values()].flat()
+  const learning = learnLIDs(sending, list).then(lids => lids.length && sessionStep(sending, lids, all))
+  await Promise.all([remember(sending, devices), learning])
+  return all
 }
 
-/**
- * Sessions lie under the LID, so a user who has one gets a new session with their phone there. Whoever is asked about is
- * about to be written to: the keys of their other devices are fetched at the same time.
- */
-async function learnLIDs(sending: SendingState, list: USyncResultEntry[], devices: CachedDevice[]): Promise<void> {
-  const { inner, config } = sending
+/** Stores the LIDs that an answer names, and gives them. */
+async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry[]): Promise<string[]> {
   const mappings = list.flatMap(({ id: pn, lid }) => (lid ? [{ lid, pn }] : []))
-  if (!mappings.length) return
+  if (!mappings.length) return []
   config.logger.trace('Storing LID maps from device call')
   await inner.signalRepository.lidMapping.storeLIDPNMappings(mappings)
-  const lids = mappings.map(({ lid }) => lid)
-  const renewPhones = assertSessions(sending, lids, true).catch(async error => {
-    config.logger.warn({ error, count: lids.length }, 'failed to assert sessions for newly mapped LIDs')
-    if (statusCodeOf(error) !== DisconnectReason.timedOut) return
-    // A phone without a session would wait as long for the same keys again, and all later messages behind it
-    const sessions = await inBatches(lids, inner.signalRepository.validateSession)
-    if (!sessions.every(({ exists }) => exists)) throw error
-  })
-  const others = devices.filter(({ device }) => device !== 0).map(jidOf)
-  await Promise.all([renewPhones, prepareSessions(sending, others)])
+  return mappings.map(({ lid }) => lid)
+}
+
+/** Sessions lie under the LID, so a user who has one gets a new session with their phone there. Gives its failure. */
+async function renewPhoneSessions(sending: SendingState, lids: string[]): Promise<unknown> {
+  try {
+    await assertSessions(sending, lids, true)
+    return undefined
+  } catch (error) {
+    sending.config.logger.warn({ error, count: lids.length }, 'failed to assert sessions for newly mapped LIDs')
+    return error
+  }
+}
+
+/** Fetches the keys of linked devices beside the phones', to save a round trip. Encryption asks again for what is missing. */
+async function prefetchSessions(sending: SendingState, lids: string[], devices: CachedDevice[]): Promise<void> {
+  const { inner, config } = sending
+  const linked = devices.filter(({ device }) => device !== 0).map(jidOf)
+  const [failure] = await Promise.all([
+    renewPhoneSessions(sending, lids),
+    prepareSessions(sending, linked).catch(error => config.logger.warn({ error }, 'failed to fetch keys ahead')),
+  ])
+  if (statusCodeOf(failure) !== DisconnectReason.timedOut) return
+  // A recipient's phone without a session would wait as long for the same keys again, and all later messages behind it
+  const recipients = lids.filter(lid => !isOwnUser(inner.authState.creds.me!, lid))
+  const sessions = await inBatches(recipients, inner.signalRepository.validateSession)
+  if (!sessions.every(({ exists }) => exists)) throw failure
 }
 
 /** In the cache for the next messages, and in the store for the day when a user's sessions move to a LID. */

@@ -40,6 +40,8 @@ test('a receipt for what another own device has sent goes to that device, or int
   const confirm = (chat: string) => receiptsOf(sending => sendReceipt(sending, chat, own, ['1'], 'sender'))
   expect(await confirm(GUEST)).toMatchObject([{ to: own, recipient: GUEST, type: 'sender' }])
   expect(await confirm(GROUP)).toMatchObject([{ to: GROUP, participant: own, type: 'sender' }])
-  await expect(receiptsOf(sending => sendReceipt(sending, GUEST, undefined, []))).rejects.toThrow('missing ids')
+  for (const ids of [[], undefined]) {
+    await expect(receiptsOf(sending => sendReceipt(sending, GUEST, undefined, ids))).rejects.toThrow('missing ids')
+  }
   expect(await receiptsOf(sending => sendReceipts(sending, [keys[2]!]))).toEqual([])
 })

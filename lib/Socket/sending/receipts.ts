@@ -16,10 +16,10 @@ export async function sendReceipt(
   { inner, config }: SendingState,
   jid: string,
   participant: string | undefined,
-  messageIds: string[],
+  messageIds: string[] | undefined,
   type?: MessageReceiptType,
 ): Promise<void> {
-  const [id, ...others] = messageIds
+  const [id, ...others] = messageIds ?? []
   if (!id) throw new StatusError('missing ids in receipt')
 
   const isRead = type === 'read' || type === 'read-self'

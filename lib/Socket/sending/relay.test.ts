@@ -4,6 +4,7 @@ import type { AnyMessageContent } from '../../Types/message-content'
 import { Jimp } from '../../Utils/media/jimp'
 import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
+import type { RelayMessageOptions } from './outgoing'
 import { linkHost, newAuth } from './test-host'
 
 let service: Service
@@ -179,4 +180,40 @@ test('the service learns what it must know of a message that it cannot read', as
     [{ event }, '\n  meta event_type=creation'],
   ]
   for (const [content, mark] of marks) expect(await say(group.jid, content)).toContain(mark)
+})
+
+test('in a chat that goes by LID, the own devices do too', async () => {
+  expect((await say(guest.lid!, { text: 'Come!' })).match(/(?<=to jid=).*/g)).toEqual([host.lid, guest.lid])
+})
+
+test("the caller's attributes stay unless the relay has a value of its own for them", async () => {
+  const lasting = service.addGroup({ subject: 'Lasting', members: [host, guest] })
+  const participant = { jid: guest.pn, count: 1 }
+  const cases: [to: string, RelayMessageOptions, attribute: string, sent: string][] = [
+    [lasting.jid, {}, 'expiration', 'given'],
+    [group.jid, {}, 'expiration', '86400'],
+    ['status@broadcast', { statusJidList: [guest.pn] }, 'addressing_mode', 'given'],
+    ['status@broadcast', { participant }, 'device_fanout', 'given'],
+    [guest.pn, { participant }, 'recipient', 'given'],
+  ]
+  for (const [to, options, attribute, sent] of cases) {
+    const additionalAttributes = { [attribute]: 'given' }
+    const relayed = socket.relayMessage(to, { conversation: 'Come!' }, { ...options, additionalAttributes })
+    expect(await stanzaOf(relayed)).toContain(` ${attribute}=${sent}`)
+  }
+})
+
+test('a message that has left counts as sent although its commit fails', async () => {
+  const owner = service.addAccount({ phone: '493' })
+  const { jid } = service.addGroup({ subject: 'Two', members: [owner, guest] })
+  const auth = newAuth()
+  const connect = await linkHost(service, owner, auth)
+  const socket = await connect({ transactionOpts: { maxCommitRetries: 1, delayBetweenTriesMs: 0 } })
+  const { set } = auth.keys
+  const failCommit = vi.fn(() => Promise.reject(new Error('disk full')))
+  auth.keys.set = data => (data['sender-key-memory'] ? failCommit() : set(data))
+
+  expect(await stanzaOf(socket.sendMessage(jid, { text: 'Come!' }))).toContain(`to=${jid}`)
+  expect(failCommit).toHaveBeenCalledOnce()
+  await socket.end()
 })

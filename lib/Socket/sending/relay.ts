@@ -56,7 +56,7 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
   const token = inner.serverProps.privacyTokenOn1to1 ? tokens?.row?.token : undefined
   await inner.sendNode({
     tag: 'message',
-    attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...attrs },
+    attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...withValues(attrs) },
     content: [
       ...content,
       ...(beginsSession ? [deviceIdentity(sending)] : []),
@@ -68,6 +68,10 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
   if (tokens) issueTokenWhenDue(sending, outgoing, tokens)
   if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jid, id, message)
 }
+
+/** Spread over the caller's attributes, an absent one would erase theirs. */
+const withValues = (attrs: BinaryNode['attrs'] = {}) =>
+  Object.fromEntries(Object.entries(attrs).filter(([, value]) => value !== undefined))
 
 const isShared = (jid: string) => isJidGroup(jid) || isJidStatusBroadcast(jid)
 

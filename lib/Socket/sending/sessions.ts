@@ -2,6 +2,7 @@ import { inBatches } from '../../Utils/common/waiting'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
 import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { isOwnUser } from './outgoing'
 import { answeredInTime, type SendingState } from './state'
 
 /**
@@ -14,8 +15,22 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
   return !!bundles
 }
 
-/** The same for a message that is about to leave: a device that the service refuses costs nobody else the message. */
+/**
+ * The same for a message that is about to leave: a device that the service refuses costs nobody else the message. The
+ * account's own devices go in a request of their own, which may fail as a whole: a stale one would be in every request.
+ */
 export async function prepareSessions(sending: SendingState, jids: string[]): Promise<void> {
+  const { me } = sending.inner.authState.creds
+  const own = jids.filter(jid => me && isOwnUser(me, jid))
+  const others = jids.filter(jid => !own.includes(jid))
+  await Promise.all([
+    beginSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
+    beginSessions(sending, others),
+  ])
+}
+
+/** Fails when the request does, not for single devices. */
+async function beginSessions(sending: SendingState, jids: string[]): Promise<void> {
   const bundles = await fetchKeyBundles(sending, jids, false)
   if (!bundles) return
   try {

@@ -4,7 +4,7 @@ import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/records/message-plaintext'
 import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
-import { getUSyncDevices } from './devices'
+import { getDevicesForSend } from './devices'
 import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encNode, encryptForEach } from './participants'
 import { answeredInTime, type SendingState } from './state'
@@ -23,7 +23,7 @@ export async function sealForGroup(sending: SendingState, outgoing: Outgoing): P
 
   const group = isGroup ? await metadataOf(sending, outgoing) : undefined
   const members = group ? group.participants.map(({ id }) => id) : (options.statusJidList ?? [])
-  const devices = await getUSyncDevices(sending, members, options.useUserDevicesCache !== false, false)
+  const devices = await getDevicesForSend(sending, members, options.useUserDevicesCache !== false)
   const reported = await patchForAll(config, message)
 
   const addressingMode = group?.addressingMode ?? 'lid'

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Account, type Reading, type Service, startService } from '../../../dev/service'
 import { Jimp } from '../../Utils/media/jimp'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
 import { linkHost } from './test-host'
 
@@ -81,7 +83,37 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   loner.devices.get(0)!.keyError = undefined
   await invite(loner)
   expect(await loner.hasRead(1)).toMatchObject([{ device: 0, sentTo: loner.pn }])
+
+  // A copy for the host is no invitation, and what has not left is not kept for retry receipts
+  await expect(invite(stranger)).rejects.toThrow('All encryptions failed')
+  expect(socket.messageRetryManager?.recentMessagesMap.size).toBe(2)
   await socket.end()
+})
+
+const asksForKeysOf = (person: Account, device: number) => (request: BinaryNode) =>
+  getBinaryNodeChildren(getBinaryNodeChild(request, 'key'), 'user').some(
+    ({ attrs }) => attrs.jid === person.lid?.replace('@', `:${device}@`),
+  )
+
+test("every key request that names the host's stale laptop is refused as a whole, and costs nobody else", async () => {
+  const [owner, guest, member] = [newPerson(), newPerson(), newPerson()]
+  const connect = await linkHost(service, owner)
+  const socket = await connect()
+  service.refuse(asksForKeysOf(owner, 1), 406)
+
+  for (const { jid } of [guest, service.addGroup({ subject: 'Two', members: [owner, member] })]) {
+    await socket.sendMessage(jid, { text: 'Come!' })
+  }
+  await Promise.all([guest.hasRead(2), member.hasRead(2)])
+  expect(await owner.hasRead(2)).toMatchObject([{ device: 0 }, { device: 0 }])
+  await socket.end()
+})
+
+test('keys that were refused when they were fetched ahead are asked for again', async () => {
+  const guest = newPerson()
+  service.refuse(asksForKeysOf(guest, 1), 503, { times: 1 })
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  expect((await guest.hasRead(2)).map(({ device }) => device).sort()).toEqual([0, 1])
 })
 
 test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(

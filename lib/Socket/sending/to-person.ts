@@ -1,6 +1,6 @@
 import { StatusError } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
-import { getUSyncDevices } from './devices'
+import { getDevicesForSend } from './devices'
 import { readContactTokens } from './issue-tokens'
 import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encryptForEach } from './participants'
@@ -45,6 +45,6 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
 /** All but the one that sends. Both people are looked up under the kind of address that the conversation goes by. */
 async function devicesOfBoth(sending: SendingState, { jid, me }: Outgoing): Promise<string[]> {
   const own = jidNormalizedUser(isLidUser(jid) && me.lid ? me.lid : me.id)
-  const devices = await getUSyncDevices(sending, [own, jid], true, false)
+  const devices = await getDevicesForSend(sending, [own, jid], true)
   return devices.map(device => device.jid).filter(device => device !== me.id && device !== me.lid)
 }
