@@ -20,7 +20,10 @@ export interface CredentialsFolder {
   readSaved(): SavedCredentials | undefined
   /** Whether a session can resume. A passing read error is a failure, not a "no": the next step would wipe a pairing. */
   canResume(): boolean
-  /** Empties the folder, and the older place with it, or the next start would bring the account back. */
+  /**
+   * Empties the folder, and the older place with it, or the next start would bring the account back. Tries every
+   * removal, and then fails with the first failure.
+   */
   wipe(): Promise<void>
 }
 
@@ -75,10 +78,13 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
       }
     },
     async wipe() {
+      const failures: unknown[] = []
+      const note = (error: unknown) => failures.push(error)
       // The credentials go first: should the process die half-way, what is left can't log in.
-      for (const place of [legacy, path]) await rm(join(place, CREDS_FILE), { force: true })
-      for (const place of [legacy, path]) await rm(place, { recursive: true, force: true })
-      await mkdir(path, { recursive: true })
+      for (const place of [legacy, path]) await rm(join(place, CREDS_FILE), { force: true }).catch(note)
+      for (const place of [legacy, path]) await rm(place, { recursive: true, force: true }).catch(note)
+      await mkdir(path, { recursive: true }).catch(note)
+      if (failures.length) throw failures[0]
     },
   }
 }

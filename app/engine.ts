@@ -4,9 +4,10 @@ import pino from 'pino'
 export {
   Browsers,
   DisconnectReason,
-  delay,
   fetchLatestZodadezVersion,
   generateMessageIDV2,
+  getBinaryNodeChild,
+  getBinaryNodeChildren,
   makeWASocket,
   statusCodeOf,
   USER_SERVER_JID,

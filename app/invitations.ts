@@ -1,16 +1,16 @@
+import { createHash } from 'node:crypto'
 import { Semaphore } from 'async-mutex'
 import type { Engine } from './engine'
 import type { Log } from './log'
+import { finalAnswer, type Order, type Orders, waitForAnswer } from './orders'
 import type { SentMessages } from './sent-messages'
 import type { Session, Socket } from './session'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
-/** How long a sent invitation waits for the service's word on it. */
-const ACK_WAIT_MS = 10_000
-/** So many invitations go out ahead of the service's word: on a dead link only these are lost, and not the whole batch. */
+/** How long a sent invitation waits for an ack or a receipt. The keep-alive has found a dead link by then. */
+const ANSWER_WAIT_MS = 70_000
+/** Backpressure: so many invitations go out ahead of their answers, so a dead link leaves only these in doubt. */
 const UNANSWERED_AT_ONCE = 20
-/** A dead link is found out by then. One message that is never answered must not hold up the others for longer. */
-const LINK_CHECKED_MS = 70_000
 
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
@@ -21,14 +21,16 @@ export const makeInvitations = ({
   session,
   loadZodadez,
   sentMessages,
+  orders,
 }: {
   log: Log
   session: Session
   loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
+  orders: Orders
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
-  let cachedImage: { bytes: Buffer; mimetype: string } | undefined
+  let cachedImage: ReturnType<typeof decodeImage> | undefined
   const unanswered = new Semaphore(UNANSWERED_AT_ONCE)
 
   const ensureConnected = (): Socket => {
@@ -37,22 +39,38 @@ export const makeInvitations = ({
     return socket
   }
 
-  const send = async (socket: Socket, phone: unknown, content: Content) => {
+  /** Sends the order's message and waits for the answer. Its content is kept for resending if a guest may have got it. */
+  const attempt = async (socket: Socket, order: Order, jid: string, content: Content) => {
+    const { messageId } = order
+    const sending = socket.sendMessage(jid, content, { messageId }).then(async sent => {
+      order.hasLeft = true
+      await waitForAnswer(order, socket.ended, ANSWER_WAIT_MS)
+      return order.answer?.refusal ? undefined : (sent?.message ?? undefined)
+    })
+    await sentMessages.add(messageId, sending, [jid, socket.user?.id, socket.user?.lid])
+    await sending
+  }
+
+  /** Succeeds only when the service has confirmed the message. `imageDigest` stands for the picture in the content. */
+  const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string) => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
-    const [, release] = await unanswered.acquire()
-    const messageId = engine.generateMessageIDV2(socket.user?.id)
-    // The answer can come before the send has returned, so the waiting begins first.
-    const answer = socket.waitForMessage(messageId, 0).catch(() => undefined)
-    const sending = socket.sendMessage(jid, content, { messageId })
-    const sent = sending.then(message => message?.message ?? undefined).catch(() => undefined)
-    sentMessages.add(messageId, sent, [jid, socket.user?.id, socket.user?.lid])
-    sending.then(() => Promise.race([answer, engine.delay(LINK_CHECKED_MS)])).then(release, release)
-    await sending
-    const refusal = (await Promise.race([answer, engine.delay(ACK_WAIT_MS)]))?.attrs.error
-    // Without an answer the invitation may have arrived, and a second one would be worse than none.
-    if (refusal) throw new Error(`the service refused the message (${refusal})`)
-    return { ok: true, messageId }
+    const fingerprint = sha256(JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest]))
+    return unanswered.runExclusive(async () => {
+      // The account may have been wiped while this one was queued, and the next must not inherit the order
+      socket.ended.throwIfAborted()
+      const order = orders.begin(fingerprint, engine.generateMessageIDV2(socket.user?.id))
+      let failure: unknown
+      try {
+        if (!finalAnswer(order)) await attempt(socket, order, jid, content)
+      } catch (error) {
+        failure = error
+      }
+      const answer = orders.end(order)
+      if (!answer) throw failure ?? new Error('the service did not confirm the message')
+      if (answer.refusal) throw new Error(`the service refused the message (${answer.refusal})`)
+      return { ok: true, messageId: order.messageId }
+    })
   }
 
   const chooseImage = (payload: Payload) => {
@@ -71,8 +89,8 @@ export const makeInvitations = ({
     async sendImage(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text: caption } = required(payload)
-      const { bytes: image, mimetype } = chooseImage(required(payload))
-      return send(socket, phone, { image, caption: caption as string | undefined, mimetype })
+      const { bytes: image, mimetype, digest } = chooseImage(required(payload))
+      return send(socket, phone, { image, caption: caption as string | undefined, mimetype }, digest)
     },
 
     setImage(payload: Payload = {}) {
@@ -110,7 +128,9 @@ const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => with
 
 const userPart = (text: string): string => text.split(/[@:]/)[0] ?? ''
 
-const decodeImage = ({ imageBase64, mimeType }: Payload) => ({
-  bytes: Buffer.from(imageBase64 as string, 'base64'),
-  mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE,
-})
+const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('base64')
+
+const decodeImage = ({ imageBase64, mimeType }: Payload) => {
+  const bytes = Buffer.from(imageBase64 as string, 'base64')
+  return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, digest: sha256(bytes) }
+}

@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -5,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { seededRandom } from '../dev/random'
 import type { Engine } from './engine'
 import { startRuntime } from './main'
-import { scriptedChannel, scriptedEngine } from './test-engine'
+import { type ScriptedSocket, scriptedChannel, scriptedEngine } from './test-engine'
 
 vi.mock('./host', () => ({
   installCrashGuards() {},
@@ -66,7 +67,16 @@ const heldSocket = () => {
   if (!socket) throw new Error('no socket was made')
   return socket
 }
-const live = () => engine.sockets.filter(socket => !socket.ended)
+const live = () => engine.sockets.filter(socket => !socket.ended.aborted)
+/** Keeps the credentials from the disk until the returned function is called. */
+const holdSaves = () => {
+  let release = () => {}
+  const released = new Promise<void>(resolve => {
+    release = resolve
+  })
+  engine.beforeSave = () => released
+  return release
+}
 
 describe('start-up', () => {
   it('says "boot" once all commands are there, and only then begins its log', () => {
@@ -173,11 +183,7 @@ describe('pairing', () => {
     const runtime = boot()
     runtime.say('start')
     await settle()
-    let saved = () => {}
-    engine.beforeSave = () =>
-      new Promise(resolve => {
-        saved = resolve
-      })
+    const saved = holdSaves()
     Object.assign(heldSocket().authState.creds, PAIRED['creds.json'])
     heldSocket().ev.emit('creds.update', {})
     interrupt(runtime)
@@ -256,6 +262,41 @@ describe('the end of a session', () => {
     expect(last('stop-result')).toEqual({ ok: true })
     expect(updates()).toEqual(['connecting', 'disconnected'])
     expect(engine.sockets).toHaveLength(1)
+    expect(readdirSync(auth)).toEqual(['creds.json'])
+  })
+
+  it('the old and the new socket name one place for their row locks', async () => {
+    write(auth, PAIRED)
+    boot()
+    await settle()
+    heldSocket().close(428)
+    await pass(4000)
+    expect(engine.sockets.map(({ config }) => config.auth.keys.place)).toEqual([auth, auth])
+  })
+
+  it('a logout waits for a save under way, which would bring the credentials back', async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    const saved = holdSaves()
+    heldSocket().ev.emit('creds.update', {})
+    say('stop', { logout: true })
+    await settle()
+    saved()
+    await settle()
+    expect(last('stop-result')).toEqual({ ok: true })
+    expect(readdirSync(auth)).toEqual([])
+  })
+
+  it('a logout empties the folder also when the older place makes trouble, and reports that', async () => {
+    write(auth, { ...PAIRED, 'session-a.json': {} })
+    write(join(legacy, '..'), { 'wa-auth': 'a file in the way' })
+    const { say, logs } = boot()
+    await settle()
+    say('stop', { logout: true })
+    await settle()
+    expect(readdirSync(auth)).toEqual([])
+    expect(logs().at(-1)).toContain('failed to wipe AUTH_DIR on logout: ENOTDIR')
   })
 
   it('a logout leaves nothing on disk, in either place, not even what comes late', async () => {
@@ -302,6 +343,21 @@ describe('the end of a session', () => {
     await pass(4000)
     expect(heldSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
     expect(engine.sockets).toHaveLength(2)
+  })
+
+  it.each([
+    ['the start at boot is tried again', false, 1],
+    ['a "start" command is not', true, 0],
+  ])('after a failure %s', async (_, byCommand, sockets) => {
+    if (!byCommand) write(auth, PAIRED)
+    engine.beforeAuth = () => Promise.reject(new Error('not now'))
+    const { say, logs } = boot()
+    if (byCommand) say('start', { phoneNumber: '972501234567', skipWipe: true })
+    await settle()
+    expect(logs().at(-1)).toBe('startSession failed: not now')
+    engine.beforeAuth = async () => {}
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(sockets)
   })
 })
 
@@ -372,15 +428,15 @@ describe('invitations', () => {
   it('sends a text, and an image from the command or the cache', async () => {
     const { ask, say, socket } = await connected()
     const sent: unknown[] = []
-    socket.answers.sendMessage = (jid, content) => {
+    socket.answers.sendMessage = (id, jid, content) => {
       sent.push([jid, content])
-      return { key: { id: 'ID' } }
+      socket.ack(id as string)
     }
     const image = (text: string) => Buffer.from(text)
     const imageBase64 = image('own').toString('base64')
     expect(await ask('sendText', { phone: '+972', text: 'hi', requestId: 7 })).toEqual({
       ok: true,
-      messageId: 'ID',
+      messageId: 'ID1',
       requestId: 7,
     })
     expect(await ask('sendImage', { phone: 972, useCachedImage: true })).toEqual({ ok: false, error: 'no image data' })
@@ -400,42 +456,191 @@ describe('invitations', () => {
     ])
   })
 
-  it.each<[string, () => unknown, object]>([
-    [
-      'refused by the service',
-      () => ({ attrs: { error: '463' } }),
-      { ok: false, error: 'the service refused the message (463)' },
-    ],
-    ['left unanswered', () => new Promise(() => {}), { ok: true, messageId: 'ID' }],
-    ['cut off from the answer', () => Promise.reject(new Error('Connection Closed')), { ok: true, messageId: 'ID' }],
-  ])('tells how a message went that was %s', async (_, answer, expected) => {
+  const ORDER = { phone: '972', text: 'hi' }
+  const OK = { ok: true, messageId: 'ID1' }
+  const REFUSED = { ok: false, error: 'the service refused the message (463)' }
+  const NOT_CONFIRMED = { ok: false, error: 'the service did not confirm the message' }
+  const swallow = () => {}
+  const fail = () => Promise.reject(new Error('no upload'))
+  /** What the runtime would resend after a guest's retry receipt. */
+  const keptFor = (id: string, phone = 972) => {
+    const remoteJid = `${phone}@s.whatsapp.net`
+    return heldSocket().config.getMessage({ id, remoteJid }, [remoteJid])
+  }
+  /** Cuts the link, and gives the socket that follows. */
+  const reconnect = async () => {
+    heldSocket().close(428)
+    await settle()
+    await pass(4000)
+    heldSocket().open()
+    return heldSocket()
+  }
+
+  it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
+    ['an ack', socket => socket.ack('ID1'), OK],
+    ['a receipt', socket => socket.receipt('ID1'), OK],
+    ['a receipt that lists it', socket => socket.receipt('other', 'ID1'), OK],
+    ['a refusal', socket => socket.ack('ID1', '463'), REFUSED],
+    ['the time limit', () => pass(1), NOT_CONFIRMED],
+    ['the socket', socket => socket.close(401), NOT_CONFIRMED],
+  ])('the wait for the service ends with %s, and leaves nothing behind', async (_, end, reply) => {
     const { say, last, socket } = await connected()
-    socket.answers.waitForMessage = answer
-    say('sendText', { phone: '972', text: 'hi' })
-    await pass(10_000)
-    expect(last('send-result')).toEqual(expected)
+    socket.answers.sendMessage = swallow
+    say('sendText', ORDER)
+    await pass(69_999)
+    socket.ack('other')
+    await settle()
+    expect(last('send-result')).toBeUndefined()
+    await end(socket)
+    await settle()
+    expect(last('send-result')).toEqual(reply)
+    expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, []])
   })
 
   it('goes no further ahead of the answers than a dead link may cost, and waits for none for ever', async () => {
     const { say, sent, socket } = await connected()
-    const closed = () => Promise.reject(new Error('Connection Closed'))
-    let cut = () => {}
-    const answer = new Promise<void>(resolve => {
-      cut = resolve
-    }).then(closed)
-    socket.answers.waitForMessage = () => answer
-    socket.answers.sendMessage = () => (socket.ended ? closed() : { key: { id: 'ID' } })
-    const results = (ok: boolean) => sent.filter(({ name, payload }) => name === 'send-result' && payload.ok === ok)
-
+    socket.answers.sendMessage = swallow
     for (let guest = 0; guest < 100; guest++) say('sendText', { phone: guest, text: 'hi' })
     await pass(60_000)
-    expect(results(true)).toHaveLength(20)
+    expect(socket.messageIds).toHaveLength(20)
     await pass(30_000)
-    expect(results(true)).toHaveLength(40)
     socket.close(408)
-    cut()
     await settle()
-    expect(results(false)).toHaveLength(60)
+    expect(socket.messageIds).toHaveLength(40)
+    expect(sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload.error)).toEqual([
+      ...Array(40).fill(NOT_CONFIRMED.error),
+      ...Array(60).fill('Connection Closed'),
+    ])
+  })
+
+  it.each<[string, (socket: ScriptedSocket) => unknown, boolean]>([
+    ['left unconfirmed', swallow, true],
+    ['failed by the engine', fail, true],
+    ['confirmed', socket => socket.ack('ID1'), false],
+    ['refused', socket => socket.ack('ID1', '463'), false],
+    ['refused after its reply', socket => void setTimeout(() => socket.ack('ID1', '463'), 71_000), false],
+  ])('an order that was %s is given again', async (_, firstSend, keepsId) => {
+    const { say, ask, socket } = await connected()
+    socket.answers.sendMessage = () => firstSend(socket)
+    say('sendText', ORDER)
+    await pass(80_000)
+    socket.answers = {}
+    const again = await ask('sendText', { ...ORDER, phone: '+972' })
+    expect(again).toEqual({ ok: true, messageId: socket.messageIds[1] })
+    expect(again?.messageId === 'ID1').toBe(keepsId)
+    expect(await ask('sendText', ORDER)).not.toEqual(again)
+  })
+
+  it('only the same number, text and picture make the same order', async () => {
+    const { ask, socket } = await connected()
+    const order = { ...ORDER, imageBase64: 'AAAA' }
+    socket.answers.sendMessage = fail
+    await ask('sendImage', order)
+    socket.answers = {}
+    for (const other of [{ phone: '973' }, { text: 'ho' }, { imageBase64: 'AAAB' }]) {
+      expect(await ask('sendImage', { ...order, ...other })).not.toEqual(OK)
+    }
+    expect(await ask('sendText', order)).not.toEqual(OK)
+    await ask('setImage', order)
+    expect(await ask('sendImage', { ...ORDER, useCachedImage: true })).toEqual(OK)
+  })
+
+  it('equal orders under way never share an id, and each keeps its own', async () => {
+    const { say, socket } = await connected()
+    socket.answers.sendMessage = swallow
+    for (const count of [2, 3]) {
+      for (let order = 0; order < count; order++) say('sendText', ORDER)
+      await pass(70_000)
+    }
+    const [first, second, ...again] = socket.messageIds
+    expect(again.slice(0, 2)).toEqual([first, second])
+    expect(new Set(again).size).toBe(3)
+  })
+
+  it('of equal orders that failed, the one that may have arrived goes again first', async () => {
+    const { say, ask, socket } = await connected()
+    socket.answers.sendMessage = id => (id === 'ID1' ? fail() : swallow())
+    say('sendText', ORDER)
+    say('sendText', ORDER)
+    await pass(70_000)
+    socket.answers = {}
+    expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: 'ID2' })
+  })
+
+  it.each<[string, () => unknown, string[]]>([
+    ['answers the order given again, which sends nothing', swallow, []],
+    ['is not enough when the send failed, since no content is kept for a retry receipt', fail, ['ID1']],
+  ])('a late confirmation %s', async (_, firstSend, sentAgain) => {
+    const { ask, socket } = await connected()
+    socket.answers.sendMessage = firstSend
+    await ask('sendText', ORDER)
+    const next = await reconnect()
+    next.receipt('ID1')
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+    expect(next.messageIds).toEqual(sentAgain)
+    expect(await keptFor('ID1')).toEqual({ text: 'hi' })
+    expect(await ask('sendText', ORDER)).not.toEqual(OK)
+  })
+
+  it('a second attempt that fails takes nothing from the first', async () => {
+    const { ask, socket } = await connected()
+    socket.answers.sendMessage = swallow
+    await ask('sendText', ORDER)
+    const next = await reconnect()
+    next.answers.sendMessage = fail
+    expect(await ask('sendText', ORDER)).toEqual({ ok: false, error: 'no upload' })
+    expect(await keptFor('ID1')).toEqual({ text: 'hi' })
+
+    next.answers.sendMessage = () => {
+      next.receipt('ID1')
+      return fail()
+    }
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+  })
+
+  it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
+    ['never left', fail],
+    ['were refused', (socket, id) => socket.ack(id, '463')],
+  ])('batches that %s push out no invitation that may have arrived, and leave no wait', async (_, send) => {
+    const { say, ask, socket } = await connected()
+    socket.answers.sendMessage = swallow
+    say('sendText', ORDER)
+    await pass(70_000)
+    socket.answers.sendMessage = id => send(socket, id as string)
+    for (let guest = 0; guest < 2100; guest++) say('sendText', { phone: guest, text: 'ho' })
+    await settle()
+    expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, []])
+    expect(await keptFor('ID1')).toEqual({ text: 'hi' })
+    socket.answers = {}
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+  })
+
+  it('remembers the ids of the last 2,000 failed orders', async () => {
+    const { say, ask, socket } = await connected()
+    socket.answers.sendMessage = fail
+    for (let guest = 0; guest <= 2000; guest++) say('sendText', { phone: guest, text: 'hi' })
+    await settle()
+    socket.answers = {}
+    expect(await ask('sendText', { phone: 0, text: 'hi' })).not.toEqual(OK)
+    expect(await ask('sendText', { phone: 1, text: 'hi' })).toEqual({ ok: true, messageId: 'ID2' })
+  })
+
+  it('the next account inherits no id and no content, not even of sends that end after the wipe', async () => {
+    const { say, ask, socket } = await connected()
+    const phones = Array.from({ length: 25 }, (_, guest) => 972 + guest)
+    socket.answers.sendMessage = id => id === 'ID1' || new Promise(resolve => setTimeout(resolve, 1000))
+    for (const phone of phones) await ask('sendText', { phone, text: 'hi' })
+    await ask('stop', { logout: true })
+    await pass(1000)
+    await ask('start')
+    const next = heldSocket()
+    next.open()
+    for (const [at, id] of socket.messageIds.entries()) {
+      expect(await keptFor(id, phones[at])).toBeUndefined()
+    }
+    for (const phone of phones) say('sendText', { phone, text: 'hi' })
+    await settle()
+    expect(next.messageIds.filter(id => !socket.messageIds.includes(id))).toHaveLength(phones.length)
   })
 
   it('checks numbers by their whole user part, and reports silence as a failure', async () => {

@@ -6,6 +6,7 @@ import { failureText } from './failure'
 import { ensureTextDecoder, ensureWebCrypto, installCrashGuards, setupWritableTmpDir } from './host'
 import { makeInvitations } from './invitations'
 import { makeLog } from './log'
+import { makeOrders } from './orders'
 import { makeSentMessages } from './sent-messages'
 import { makeSession } from './session'
 
@@ -23,8 +24,9 @@ export const startRuntime = (
   const { log, entries } = makeLog(channel)
   const credentials = openCredentialsFolder(folder)
   const sentMessages = makeSentMessages()
-  const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages })
-  const invitations = makeInvitations({ log, session, loadZodadez, sentMessages })
+  const orders = makeOrders()
+  const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages, orders })
+  const invitations = makeInvitations({ log, session, loadZodadez, sentMessages, orders })
 
   registerCommands(channel, { log, entries, session, invitations })
   channel.send('boot', { ready: true })
@@ -40,9 +42,7 @@ export const startRuntime = (
         log('info', 'no saved creds — waiting for explicit pair request')
       } else if (saved.registered || saved.me) {
         log('info', `saved creds found (registered=${saved.registered}, me=${saved.me}) — auto-connecting...`)
-        session
-          .startSession({ skipWipe: true })
-          .catch(error => log('error', `auto-connect failed: ${failureText(error)}`))
+        session.startAutomatically('auto-connect failed')
       } else {
         log('info', 'creds present but empty — waiting for explicit pair')
       }

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { makeSentMessages } from './sent-messages'
 
@@ -5,7 +6,7 @@ it('keeps the last 2,000 messages for their guest and the host', async () => {
   const { add, getMessage } = makeSentMessages()
   const host = ['972501234567:1@s.whatsapp.net', undefined]
   for (let at = 0; at <= 2000; at++) {
-    add(`${at}`, Promise.resolve({ conversation: `${at}` }), [`${at}@s.whatsapp.net`, ...host])
+    await add(`${at}`, Promise.resolve({ conversation: `${at}` }), [`${at}@s.whatsapp.net`, ...host])
   }
   const ask = async (id: string, ...asker: string[]) =>
     (await getMessage({ id, remoteJid: '7@lid', remoteJidAlt: `${id}@s.whatsapp.net` }, asker))?.conversation
@@ -14,4 +15,8 @@ it('keeps the last 2,000 messages for their guest and the host', async () => {
   expect(await ask('1', '2@s.whatsapp.net', '1@lid')).toBeUndefined()
   expect(await getMessage({ id: '1', remoteJid: '9@g.us' }, ['1@s.whatsapp.net'])).toBeUndefined()
   expect(await ask('0', '0@s.whatsapp.net')).toBeUndefined()
+
+  // A retry receipt may overtake the end of the send
+  add('3000', setImmediate({ conversation: 'Come!' }), ['3000@s.whatsapp.net'])
+  expect(await ask('3000', '3000@s.whatsapp.net')).toBe('Come!')
 })

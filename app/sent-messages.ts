@@ -4,28 +4,42 @@ import type { SocketConfig } from '../lib'
 const KEPT = 2000
 
 type GetMessage = SocketConfig['getMessage']
+type Content = ReturnType<GetMessage>
+type Messages = Map<string, { content: Content; chat: string; readers: (string | undefined)[] }>
 
 /**
  * The invitations that this process has sent. A guest's device that could not read its one asks for it again, maybe
  * days later, when it is next switched on. Only they and the host get to see it, and only in their own chat.
  */
 export const makeSentMessages = () => {
-  const sent = new Map<string, { content: ReturnType<GetMessage>; chat: string; readers: (string | undefined)[] }>()
+  const underWay: Messages = new Map()
+  const sent: Messages = new Map()
 
   const getMessage: GetMessage = async ({ id, remoteJid, remoteJidAlt }, asker = []) => {
-    const message = sent.get(id ?? '')
+    const message = sent.get(id ?? '') ?? underWay.get(id ?? '')
     if (!message || ![remoteJid, remoteJidAlt].includes(message.chat)) return undefined
     return asker.some(jid => message.readers.includes(userOf(jid))) ? message.content : undefined
   }
   return {
     getMessage,
-    /** Takes the content while it is still under way: a device may ask before the sending is over. */
-    add(id: string, content: ReturnType<GetMessage>, [guest, ...host]: [string, ...(string | undefined)[]]) {
-      sent.set(id, { content, chat: guest, readers: [guest, ...host].map(userOf) })
+    /**
+     * Takes the content while it is still under way: a retry receipt may come before the send is over. A send that
+     * ends without content takes no place, and leaves an earlier one under its id as it is.
+     */
+    async add(id: string, content: Content, [guest, ...host]: [string, ...(string | undefined)[]]): Promise<void> {
+      const message = { content: content.catch(() => undefined), chat: guest, readers: [guest, ...host].map(userOf) }
+      underWay.set(id, message)
+      const wasSent = await message.content
+      if (!underWay.delete(id) || !wasSent) return
+      sent.delete(id)
+      sent.set(id, message)
       const [oldest] = sent.keys()
       if (oldest !== undefined && sent.size > KEPT) sent.delete(oldest)
     },
-    clear: () => sent.clear(),
+    clear(): void {
+      underWay.clear()
+      sent.clear()
+    },
   }
 }
 

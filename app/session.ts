@@ -3,6 +3,7 @@ import type { CredentialsFolder } from './credentials-folder'
 import type { Engine } from './engine'
 import { failureText, stackOf } from './failure'
 import type { Log } from './log'
+import type { Orders } from './orders'
 import type { SentMessages } from './sent-messages'
 import { makeWriteGate } from './write-gate'
 
@@ -30,6 +31,7 @@ export interface SessionTools {
   folder: CredentialsFolder
   loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
+  orders: Orders
 }
 
 /** One socket that the runtime holds. Once it is let go of, nothing that it still reports counts. */
@@ -42,7 +44,7 @@ interface Held {
 }
 
 /** Drives the runtime's one session: start, pairing, reconnects and stop. */
-export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages }: SessionTools) => {
+export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, orders }: SessionTools) => {
   let currentStatus: Status = 'disconnected'
   let connectedNumber: string | undefined
   let held: Held | undefined
@@ -80,17 +82,23 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages }:
 
   const wipe = async () => {
     sentMessages.clear()
+    orders.clear()
     await gate.close()
     await folder.wipe()
   }
 
   const scheduleStart = (delay: number, failureLabel: string) => {
-    pendingStart = setTimeout(() => {
-      startSession({ skipWipe: true }).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
-    }, delay)
+    pendingStart = setTimeout(startAutomatically, delay, failureLabel)
   }
 
-  const startSession = async (options: StartOptions = {}): Promise<StartResult> => {
+  /** Nobody asked for this start, so nobody would ask again: one passing error must not leave the phone offline. */
+  const startAutomatically = (failureLabel: string): void => {
+    const retry = () => scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
+    startSession({ skipWipe: true }, retry).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
+  }
+
+  /** `onFailure` is not called when a later start or a stop has taken over. */
+  const startSession = async (options: StartOptions = {}, onFailure?: () => void): Promise<StartResult> => {
     log('info', `starting Zodadez session, opts=${JSON.stringify(options)}`)
     if (held && currentStatus === 'connected') return { status: currentStatus, phoneNumber: connectedNumber }
 
@@ -132,14 +140,14 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages }:
         log('info', `pairing code mode for phone: ${digits}`)
         session.codeTimer = setTimeout(() => requestPairingCode(session, digits), PAIRING_CODE_DELAY_MS)
       }
+      orders.listenTo(socket, engine)
       socket.ev.on('creds.update', auth.saveCreds)
       socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
       return { status: currentStatus }
     } catch (error) {
       log('error', `startSession failed: ${failureText(error)}`, stackOf(error))
       if (superseded()) return { status: currentStatus }
-      // Nobody asked for this start, so nobody would ask again: one passing error must not leave the phone offline
-      if (options.skipWipe) scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
+      onFailure?.()
       return { status: 'failed', error: failureText(error) }
     }
   }
@@ -275,6 +283,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages }:
 
   return {
     startSession,
+    startAutomatically,
     stopSession,
     get currentStatus() {
       return currentStatus

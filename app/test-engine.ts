@@ -1,22 +1,35 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, setMaxListeners } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../lib'
 import type { Channel } from './channel'
 
-/** For tests: a socket that does nothing by itself, and remembers what it was asked. */
+/** For tests: a socket that does nothing by itself but ack its messages, and remembers what it was asked. */
 export class ScriptedSocket {
   readonly ev = new EventEmitter()
+  readonly ws = new EventEmitter()
   readonly calls: string[] = []
   readonly authState: { creds: Record<string, unknown> }
   user?: { id: string }
-  ended = false
+  readonly #ending = new AbortController()
+  readonly ended = this.#ending.signal
+  /** The ids under which messages were given to it. */
+  readonly messageIds: string[] = []
   /** Replaced by tests for a slow or failing answer. */
   answers: Record<string, (...args: unknown[]) => unknown> = {}
 
   constructor(
-    readonly config: { auth: { creds: Record<string, unknown>; keys: { set(data: object): Promise<void> } } },
+    readonly config: {
+      auth: { creds: Record<string, unknown>; keys: { place?: string; set(data: object): Promise<void> } }
+      getMessage(key: { id: string; remoteJid: string }, asker: string[]): Promise<unknown>
+    },
   ) {
     this.authState = config.auth
+    setMaxListeners(0, this.ended)
+  }
+
+  #abort() {
+    this.#ending.abort(new Error('Connection Closed'))
   }
 
   #answer(name: string, args: unknown[], usual?: unknown) {
@@ -26,17 +39,29 @@ export class ScriptedSocket {
 
   async end(error?: Error) {
     await this.#answer('end', [error?.message])
-    this.ended = true
+    this.#abort()
   }
   async logout() {
     await this.#answer('logout', [])
-    this.ended = true
+    this.#abort()
   }
   requestPairingCode = (phone: string) => this.#answer('requestPairingCode', [phone], 'ABCD1234')
   onWhatsApp = (...phones: string[]) => this.#answer('onWhatsApp', phones, [])
-  sendMessage = (jid: string, content: unknown, options: { messageId: string }) =>
-    this.#answer('sendMessage', [jid, content, options], { key: { id: options.messageId } })
-  waitForMessage = (id: string) => this.#answer('waitForMessage', [id], { tag: 'ack', attrs: {} })
+  /** Unless a test plays the send, the ack comes as early as it can: before the send has returned. */
+  async sendMessage(jid: string, content: unknown, { messageId: id }: { messageId: string }) {
+    this.messageIds.push(id)
+    if (!this.answers.sendMessage) this.ack(id)
+    await this.#answer('sendMessage', [id, jid, content])
+    return { key: { id }, message: content }
+  }
+
+  ack(id: string | undefined, error?: string) {
+    this.ws.emit('CB:ack,class:message', { tag: 'ack', attrs: { id, class: 'message', error } })
+  }
+  receipt(id: string | undefined, ...others: (string | undefined)[]) {
+    const list = { tag: 'list', attrs: {}, content: others.map(id => ({ tag: 'item', attrs: { id } })) }
+    this.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id }, content: [list] })
+  }
 
   update(change: object) {
     this.ev.emit('connection.update', change)
@@ -46,7 +71,7 @@ export class ScriptedSocket {
     this.update({ connection: 'open' })
   }
   close(code?: number, message = 'gone') {
-    this.ended = true
+    this.#abort()
     this.update({ connection: 'close', lastDisconnect: { error: Object.assign(new Error(message), { code }) } })
   }
 }
@@ -54,6 +79,7 @@ export class ScriptedSocket {
 /** The engine as the runtime sees it, on sockets that tests play. */
 export const scriptedEngine = () => {
   const sockets: ScriptedSocket[] = []
+  let messages = 0
   return {
     sockets,
     /** Runs before the credentials are handed out, so that a test can come between. */
@@ -63,8 +89,9 @@ export const scriptedEngine = () => {
     Browsers: { ubuntu: (name: string) => ['Ubuntu', name, '22.04.4'] },
     DisconnectReason: { restartRequired: 515, loggedOut: 401 },
     USER_SERVER_JID: '@s.whatsapp.net',
-    delay: (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms)),
-    generateMessageIDV2: () => 'ID',
+    generateMessageIDV2: () => `ID${++messages}`,
+    getBinaryNodeChild,
+    getBinaryNodeChildren,
     statusCodeOf: (error?: { code?: number }) => error?.code,
     fetchLatestZodadezVersion: async () => ({ version: [2, 3000, 1] }),
     makeEngineLogger: () => undefined,
@@ -85,7 +112,7 @@ export const scriptedEngine = () => {
         // Nothing saved.
       }
       return {
-        state: { creds, keys: { set: async () => writeFileSync(join(folder, 'session-1.json'), '{}') } },
+        state: { creds, keys: { place: folder, set: async () => writeFileSync(join(folder, 'session-1.json'), '{}') } },
         saveCreds: async () => {
           await this.beforeSave()
           writeFileSync(path, JSON.stringify(creds))

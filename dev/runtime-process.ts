@@ -39,6 +39,8 @@ export function startRuntimeProcess(
   const ended = once(child, 'exit')
   const lines = createInterface({ input: child.stdout })
   if (child.stderr && onEngineLog) createInterface({ input: child.stderr }).on('line', onEngineLog)
+  // One listener for each reply that is awaited, and a batch awaits many
+  lines.setMaxListeners(0)
   let asked = 0
 
   /** The payload of the next reply or event that is wanted. */

@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PNG } from 'pngjs'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { type Payload, type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
+import { type Account, type Service, startService } from '../dev/service'
+
+const NOT_CONFIRMED = 'the service did not confirm the message'
+
+let service: Service
+let place: string
+let runtime: RuntimeProcess
+let host: Account
+beforeEach(async () => {
+  service = await startService()
+  host = service.addAccount({ phone: '972501234567' })
+  place = mkdtempSync(join(tmpdir(), 'phone-'))
+  runtime = startRuntimeProcess(place, service.environment)
+  await runtime.event('boot')
+  const shown = runtime.event('connection-update', 'qr')
+  const ready = runtime.event('ready')
+  runtime.command('start')
+  await host.scan((await shown).qrDataUrl as string)
+  await ready
+})
+afterEach(async () => {
+  await runtime.kill()
+  await service.stop()
+  rmSync(place, { recursive: true })
+  expect(service.complaints).toEqual([])
+})
+
+const newGuests = (count: number) =>
+  Array.from({ length: count }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
+
+/** The link swallows so many stanzas, or only their acks, and is then cut. The runtime reconnects by itself. */
+async function onDyingLink(swallowed: number, lost: boolean, order: () => Promise<Payload>[]) {
+  const mend = service.silence('message', { lost })
+  const allSwallowed = service.hasReceived('message', service.received('message').length + swallowed)
+  const replies = Promise.all(order())
+  await allSwallowed
+  const reconnected = runtime.event('ready')
+  service.connection?.cut()
+  mend()
+  return { replies: await replies, reconnected }
+}
+
+it.each([
+  ['stanzas', true],
+  ['acks', false],
+])('a link swallows %s and is cut: ordered again, every guest has one invitation under one id', async (_, lost) => {
+  const guests = newGuests(40)
+  const imageBase64 = PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')
+  const inviteAll = () =>
+    guests.map(({ phone }, at) => runtime.ask(at % 2 ? 'sendImage' : 'sendText', { phone, text: 'Come!', imageBase64 }))
+
+  const { replies, reconnected } = await onDyingLink(20, lost, inviteAll)
+  expect(replies.map(({ error }) => error)).toEqual(
+    guests.map((_, at) => (at < 20 ? NOT_CONFIRMED : 'Connection Closed')),
+  )
+  await reconnected
+
+  const again = await Promise.all(inviteAll())
+  for (const [at, guest] of guests.entries()) {
+    const copies = at < 20 && !lost ? 2 : 1
+    expect(again[at]?.ok).toBe(true)
+    expect((await guest.hasRead(copies)).map(({ id }) => id)).toEqual(Array(copies).fill(again[at]?.messageId))
+  }
+  expect([host, ...guests].flatMap(({ unreadable }) => unreadable)).toEqual([])
+})
+
+it('receipts on the next socket confirm an invitation after all, and a retry receipt gets its content', async () => {
+  const [anna, levi] = newGuests(2) as [Account, Account]
+  const inviteBoth = () => [anna, levi].map(({ phone }) => runtime.ask('sendText', { phone, text: 'Come!' }))
+  const { replies, reconnected } = await onDyingLink(2, false, inviteBoth)
+  expect(replies.map(({ error }) => error)).toEqual([NOT_CONFIRMED, NOT_CONFIRMED])
+
+  const [[forAnna], [forLevi]] = await Promise.all([anna.hasRead(1), levi.hasRead(1)])
+  anna.confirm(forAnna!)
+  levi.askAgain(forLevi!)
+  await reconnected
+  const [, resent] = await levi.hasRead(2)
+  expect(resent).toMatchObject({ id: forLevi?.id, message: { extendedTextMessage: { text: 'Come!' } } })
+
+  expect(await Promise.all(inviteBoth())).toMatchObject([
+    { ok: true, messageId: forAnna?.id },
+    { ok: true, messageId: forLevi?.id },
+  ])
+  expect(service.received('message')).toHaveLength(3)
+})
