@@ -631,8 +631,8 @@ describe('invitations', () => {
     socket.answers.sendMessage = id => id === 'ID1' || new Promise(resolve => setTimeout(resolve, 1000))
     for (const phone of phones) await ask('sendText', { phone, text: 'hi' })
     await ask('stop', { logout: true })
-    await pass(1000)
     await ask('start')
+    await pass(1000)
     const next = heldSocket()
     next.open()
     for (const [at, id] of socket.messageIds.entries()) {

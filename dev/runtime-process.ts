@@ -57,15 +57,25 @@ export function startRuntimeProcess(
 
   const command = (name: string, payload?: Payload) => child.stdin.write(`${JSON.stringify({ name, payload })}\n`)
 
+  /** The next event of that name; of "connection-update" the one with that state. */
+  const event = (name: string, state?: string) =>
+    next((said, payload) => said === name && (state === undefined || payload.state === state))
+
   return {
     child,
     lines,
     ended,
     command,
     next,
-    /** The next event of that name; of "connection-update" the one with that state. */
-    event: (name: string, state?: string) =>
-      next((said, payload) => said === name && (state === undefined || payload.state === state)),
+    event,
+    /** Starts a session and has the host's phone scan its QR code. Gives the payload of "ready". */
+    async pair(host: { scan(picture: string): Promise<unknown> }): Promise<Payload> {
+      const shown = event('connection-update', 'qr')
+      const ready = event('ready')
+      command('start')
+      await host.scan((await shown).qrDataUrl as string)
+      return ready
+    },
     /** Gives a command and waits for the reply that carries its id. */
     ask(name: string, payload: Payload = {}): Promise<Payload> {
       const requestId = `request-${++asked}`

@@ -18,11 +18,7 @@ beforeEach(async () => {
   place = mkdtempSync(join(tmpdir(), 'phone-'))
   runtime = startRuntimeProcess(place, service.environment)
   await runtime.event('boot')
-  const shown = runtime.event('connection-update', 'qr')
-  const ready = runtime.event('ready')
-  runtime.command('start')
-  await host.scan((await shown).qrDataUrl as string)
-  await ready
+  await runtime.pair(host)
 })
 afterEach(async () => {
   await runtime.kill()

@@ -13,11 +13,7 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
   const runtime = startRuntimeProcess(place, service.environment)
   await runtime.event('boot')
-  const shown = runtime.event('connection-update', 'qr')
-  const ready = runtime.event('ready')
-  runtime.command('start')
-  await host.scan((await shown).qrDataUrl as string)
-  await ready
+  await runtime.pair(host)
 
   const invite = (phone = guest.phone) => runtime.ask('sendText', { phone, text: 'Come!' })
   expect(await invite('972509999999')).toMatchObject({

@@ -21,17 +21,9 @@ afterEach(async () => {
   rmSync(place, { recursive: true, force: true })
 })
 
-const pair = async (host: ReturnType<Service['addAccount']>) => {
-  const shown = runtime.event('connection-update', 'qr')
-  const ready = runtime.event('ready')
-  runtime.command('start')
-  await host.scan((await shown).qrDataUrl as string)
-  return ready
-}
-
 it('pairs, comes back after a crash and an update, logs out for good, and pairs anew', async () => {
   const anna = service.addAccount({ phone: '972501234567' })
-  expect(await pair(anna)).toEqual({ phoneNumber: anna.phone })
+  expect(await runtime.pair(anna)).toEqual({ phoneNumber: anna.phone })
 
   await runtime.kill()
   rmSync(join(place, 'app'), { recursive: true })
@@ -45,7 +37,7 @@ it('pairs, comes back after a crash and an update, logs out for good, and pairs 
   expect([...anna.devices.keys()]).toEqual([0])
 
   const levi = service.addAccount({ phone: '972507654321' })
-  expect(await pair(levi)).toEqual({ phoneNumber: levi.phone })
+  expect(await runtime.pair(levi)).toEqual({ phoneNumber: levi.phone })
   expect(service.complaints).toEqual([])
 })
 
@@ -70,7 +62,7 @@ async function beginInitialSync() {
   const contactAction = { fullName: 'Dan', lidJid: dan.lid }
   anna.appState.change('critical_unblock_low', [{ index: ['contact', dan.pn], value: { contactAction } }])
   anna.appState.change('critical_block', [{ index: ['setting_pushName'], value: { pushNameSetting: { name: 'Ann' } } }])
-  await pair(anna)
+  await runtime.pair(anna)
   await anna.appState.shareKeys()
   const protocolMessage = service.packHistory({ syncType: proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP })
   await anna.write(anna, { protocolMessage }, { category: 'peer' })
