@@ -55,10 +55,10 @@ export const makeInvitations = ({
   const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string) => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
-    const fingerprint = sha256(JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest]))
     return unanswered.runExclusive(async () => {
       // The account may have been wiped while this one was queued, and the next must not inherit the order
       socket.ended.throwIfAborted()
+      const fingerprint = sha256(JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest]))
       const order = orders.begin(fingerprint, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
