@@ -1,4 +1,5 @@
-import { randomBytes } from 'node:crypto'
+import { generateKeyPairSync, randomBytes } from 'node:crypto'
+import { queryObjects } from 'node:v8'
 import { hkdf as independentHkdf, PrivateKey, PublicKey } from '@signalapp/libsignal-client'
 import { expect, test } from 'vitest'
 import {
@@ -61,6 +62,24 @@ test('key pairs and signatures hold at both ends', () => {
     signature[round % 64]! ^= 1 << (round % 8)
     expect(Curve.verify(theirPublic, message, signature)).toBe(false)
   }
+})
+
+test('no two signatures share a nonce, which would give the private key away', () => {
+  const { private: secret } = Curve.generateKeyPair()
+  const commitments = ['one', 'two', 'two'].map(text => Curve.sign(secret, Buffer.from(text)).toString('hex', 0, 32))
+  expect(new Set(commitments).size).toBe(3)
+})
+
+test('a private key that its owner has dropped or overwritten is not kept', () => {
+  const PrivateKeyObject = generateKeyPairSync('x25519').privateKey.constructor
+  const peer = Curve.generateKeyPair().public
+  const secret = Curve.generateKeyPair().private
+  Curve.sharedKey(secret, peer)
+  expect(queryObjects(PrivateKeyObject, { format: 'count' })).toBeLessThanOrEqual(1)
+
+  const next = Curve.generateKeyPair().private
+  secret.set(next)
+  expect(Curve.sharedKey(secret, peer)).toEqual(Curve.sharedKey(next, peer))
 })
 
 test('a signed key pair covers the type byte', () => {

@@ -70,58 +70,60 @@ const { Point } = ed25519
 /** Keeps the nonce's hash apart from every hash that begins with a point. */
 const NONCE_PREFIX = Buffer.from([0xfe, ...Array<number>(31).fill(0xff)])
 
-/**
- * Making a key ready costs as much as using it, and the same few come again: the identity, the latest ratchet keys,
- * the members who write in a group.
- */
-const agreementKeys = new LRUCache<string, KeyObject>({ max: 16 })
-const signingKeys = new LRUCache<string, { scalar: bigint; point: Uint8Array }>({ max: 16 })
-const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
-
 /** What stands before the 32 bytes of an X25519 key in PKCS #8. */
 const PKCS8_HEADER = Buffer.from('302e020100300506032b656e04220420', 'hex')
 
-function agreementKey(privateKey: Uint8Array): KeyObject {
-  const d = toBase64(privateKey)
-  return remember(agreementKeys, d, () => {
-    try {
-      return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d } })
-    } catch {
-      // Newer platforms check the public half, which isn't known here. They read this form as fast; Node 20 takes ten
-      // times as long
-      return createPrivateKey({ format: 'der', type: 'pkcs8', key: Buffer.concat([PKCS8_HEADER, privateKey]) })
-    }
-  })
-}
+const agreementKey = preparedOnce((privateKey): KeyObject => {
+  try {
+    return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d: toBase64(privateKey) } })
+  } catch {
+    // Newer platforms check the public half, which isn't known here. They read this form as fast; Node 20 takes ten
+    // times as long
+    return createPrivateKey({ format: 'der', type: 'pkcs8', key: Buffer.concat([PKCS8_HEADER, privateKey]) })
+  }
+})
 
 /** The private key as a scalar whose point has the sign 0, so that plain Ed25519 checks take the signature too. */
-const signingKey = (privateKey: Uint8Array) =>
-  remember(signingKeys, toBase64(privateKey), () => {
-    if (privateKey.length !== 32) throw new Error('Invalid private key')
-    const scalar = scalarFrom(clamp(Buffer.from(privateKey)))
-    const point = Point.BASE.multiply(scalar)
-    const negative = (point.toBytes()[31]! & 0x80) !== 0
-    return negative
-      ? { scalar: Point.Fn.neg(scalar), point: point.negate().toBytes() }
-      : { scalar, point: point.toBytes() }
-  })
+const signingKey = preparedOnce(privateKey => {
+  if (privateKey.length !== 32) throw new Error('Invalid private key')
+  const scalar = scalarFrom(clamp(Buffer.from(privateKey)))
+  const point = Point.BASE.multiply(scalar)
+  const negative = (point.toBytes()[31]! & 0x80) !== 0
+  return negative
+    ? { scalar: Point.Fn.neg(scalar), point: point.negate().toBytes() }
+    : { scalar, point: point.toBytes() }
+})
+
+/**
+ * Preparing a private key costs as much as using it. The prepared form is cached weakly, by the caller's own bytes, so
+ * that a key that is used up, or belongs to a wiped account, goes with them.
+ */
+function preparedOnce<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: Uint8Array) => T {
+  const cache = new WeakMap<Uint8Array, { bytes: Uint8Array; prepared: T }>()
+  return privateKey => {
+    const cached = cache.get(privateKey)
+    // The caller may have overwritten its buffer
+    if (cached && Buffer.compare(cached.bytes, privateKey) === 0) return cached.prepared
+    const prepared = prepare(privateKey)
+    cache.set(privateKey, { bytes: new Uint8Array(privateKey), prepared })
+    return prepared
+  }
+}
+
+/** The same few public keys come again: those of the members who write in a group. */
+const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
 
 /** The Edwards form of a Curve25519 key: y = (u - 1) / (u + 1), and the sign of x in the top bit. */
-const checkingKey = (publicKey: Uint8Array, sign: number) =>
-  remember(checkingKeys, toBase64(publicKey) + sign, () => {
-    const u = Point.Fp.create(bytesToNumberLE(publicKey) & ((1n << 255n) - 1n))
-    const y = numberToBytesLE(Point.Fp.div(u - 1n, u + 1n), 32)
-    y[31]! |= sign
-    return createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: toBase64(y) } })
-  })
-
-function remember<T extends object>(cache: LRUCache<string, T>, key: string, make: () => T): T {
-  let value = cache.get(key)
-  if (!value) {
-    value = make()
-    cache.set(key, value)
-  }
-  return value
+function checkingKey(publicKey: Uint8Array, sign: number): KeyObject {
+  const name = toBase64(publicKey) + sign
+  const cached = checkingKeys.get(name)
+  if (cached) return cached
+  const u = Point.Fp.create(bytesToNumberLE(publicKey) & ((1n << 255n) - 1n))
+  const y = numberToBytesLE(Point.Fp.div(u - 1n, u + 1n), 32)
+  y[31]! |= sign
+  const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: toBase64(y) } })
+  checkingKeys.set(name, key)
+  return key
 }
 
 function withoutType(publicKey: Uint8Array): Uint8Array {
