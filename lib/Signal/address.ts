@@ -3,7 +3,7 @@ import type { ProtocolAddress } from '../Types/auth'
 import { jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
 
 const { WHATSAPP, LID, HOSTED, HOSTED_LID } = WAJIDDomains
-const HOSTED_DEVICE = 99
+export const HOSTED_DEVICE = 99
 
 /** A device's address as sessions know it, `user[_domain].device`. It names the device's rows in the key store. */
 export function addressOf(jid: string): string {

@@ -47,8 +47,8 @@ export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
   }
 
   return {
-    decryptGroupMessage: ({ group, authorJid, msg }) =>
-      withSenderKey(group, authorJid, name => new GroupCipher(store, name).decrypt(msg)),
+    decryptGroupMessage: ({ group, authorJid, msg, budget }) =>
+      withSenderKey(group, authorJid, name => new GroupCipher(store, name).decrypt(msg, budget)),
 
     async processSenderKeyDistributionMessage({ item, authorJid }) {
       const { groupId, axolotlSenderKeyDistributionMessage: bytes } = item

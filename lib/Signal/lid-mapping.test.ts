@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { SignalDataSet } from '../Types/auth'
 import type { LIDMapping } from '../Types/events'
 import { addTransactionCapability } from '../Utils/keys/key-store'
-import { makeLIDMappingStore } from './lid-mapping'
+import { LIDMappingStore } from './lid-mapping'
 
 const logger = pino({ level: 'silent' })
 
@@ -21,7 +21,7 @@ function setUp(answers: LIDMapping[] = []) {
   }
   const keys = addTransactionCapability(store, logger, { maxCommitRetries: 1 })
   const askService = vi.fn(async () => answers)
-  const restart = () => makeLIDMappingStore(keys, logger, askService)
+  const restart = () => new LIDMappingStore(keys, logger, askService)
   return { rows, store, keys, askService, restart, mapping: restart() }
 }
 
@@ -74,12 +74,19 @@ test('the service is asked once for all that is unknown, and what it says is kep
   expect(askService).toHaveBeenCalledTimes(1)
 })
 
+test('device 99 is the hosted one, also when it is asked for on the user server', async () => {
+  const { mapping } = setUp([{ pn: '123@s.whatsapp.net', lid: '777@lid' }])
+  const [pn, lid] = ['123:99@s.whatsapp.net', '777:99@hosted.lid']
+  expect(await mapping.getLIDsForPNs([pn])).toEqual([{ pn: '123:99@hosted', lid }])
+  expect(await mapping.getLIDForPN(pn)).toBe(lid)
+})
+
 test('a mapping is stored before it counts, also inside a transaction that fails', async () => {
   const { store, keys, mapping } = setUp()
   const pair = { lid: '777@lid', pn: '123@s.whatsapp.net' }
   store.set.mockRejectedValueOnce(new Error('disk full'))
   await expect(mapping.storeLIDPNMappings([pair])).rejects.toThrow('disk full')
-  expect(mapping.cachedLIDForPN(pair.pn)).toBeNull()
+  expect(await mapping.knownLIDForPN(pair.pn)).toBeNull()
 
   const send = keys.transaction(async () => {
     await mapping.storeLIDPNMappings([pair])

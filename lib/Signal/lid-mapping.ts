@@ -4,7 +4,7 @@ import { USER_SERVER } from '../Defaults/settings'
 import type { SignalKeyStore, TransactionalKeyStore } from '../Types/auth'
 import type { LIDMapping } from '../Types/events'
 import type { Logger } from '../Types/logger'
-import type { LIDMappingStore } from '../Types/signal'
+import type { LIDMappingStore as LIDMappingOperations } from '../Types/signal'
 import { makeMutex } from '../Utils/common/make-mutex'
 import {
   isAnyLidUser,
@@ -17,135 +17,144 @@ import {
   jidEncode,
   transferDevice,
 } from '../WABinary/jid-utils'
+import { HOSTED_DEVICE } from './address'
 
 /** Asks the service for the LIDs of phone numbers. */
 export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>
 
-/** What is known on this device, for those who can't wait for the service. */
-export interface LocalLIDMapping extends LIDMappingStore {
-  knownLIDForPN(pn: string): Promise<string | null>
-  /** The same as far as it is in memory, where every mapping is that this store has read or written lately. */
-  cachedLIDForPN(pn: string): string | null
-}
-
 /**
  * Every user has two addresses, a phone number and a LID. A mapping joins the two users; it holds for all their devices,
  * hosted ones included. When a user gets another LID, messages under the earlier one still lead to the phone number.
+ * Callers pass its operations on by themselves, so these are bound.
  */
-export function makeLIDMappingStore(
-  keys: TransactionalKeyStore,
-  logger: Logger,
-  pnToLIDFunc?: PnToLIDFunc,
-): LocalLIDMapping {
-  // Every message comes by here: a text is built only when somebody reads it
-  const trace: Trace = text => {
-    if (logger.level === 'trace') logger.trace(text())
-  }
-  const lidUsers = makeIndex(keys, trace, pnUser => pnUser)
-  const pnUsers = makeIndex(keys, trace, lidUser => `${lidUser}_reverse`)
-  const { mutex: writeInTurn } = makeMutex()
+export class LIDMappingStore implements LIDMappingOperations {
+  readonly getLIDsForPNs: LIDMappingOperations['getLIDsForPNs']
+  readonly getPNsForLIDs: LIDMappingOperations['getPNsForLIDs']
+  readonly #lidUsers: Index
+  readonly #pnUsers: Index
+  readonly #writing = makeMutex()
 
-  async function storeLIDPNMappings(pairs: LIDMapping[]): Promise<void> {
+  constructor(
+    private readonly keys: TransactionalKeyStore,
+    private readonly logger: Logger,
+    private readonly pnToLIDFunc?: PnToLIDFunc,
+  ) {
+    this.#lidUsers = makeIndex(keys, this.#trace, pnUser => pnUser)
+    this.#pnUsers = makeIndex(keys, this.#trace, lidUser => `${lidUser}_reverse`)
+    this.getLIDsForPNs = shared(
+      keys,
+      pns => this.#findLIDs(pns),
+      ({ length }) => this.#trace(() => `Coalescing getLIDsForPNs request for ${length} PNs`),
+    )
+    this.getPNsForLIDs = shared(
+      keys,
+      lids => this.#findPNs(lids),
+      ({ length }) => this.#trace(() => `Coalescing getPNsForLIDs request for ${length} LIDs`),
+    )
+  }
+
+  readonly storeLIDPNMappings = async (pairs: LIDMapping[]): Promise<void> => {
     const users = pairs.flatMap(pair => {
       const found = usersOf(pair) ?? usersOf({ lid: pair.pn, pn: pair.lid })
-      if (!found) logger.warn(`Invalid LID-PN mapping: ${pair.lid}, ${pair.pn}`)
+      if (!found) this.logger.warn(`Invalid LID-PN mapping: ${pair.lid}, ${pair.pn}`)
       return found ? [found] : []
     })
-    if (users.length) await writeInTurn(() => storeChanged(users))
+    if (users.length) await this.#writing.mutex(() => this.#storeChanged(users))
   }
 
-  async function storeChanged(users: UserPair[]): Promise<void> {
-    const known = await lidUsers.find(users.map(({ pnUser }) => pnUser))
+  readonly getLIDForPN = async (pn: string): Promise<string | null> =>
+    (await this.getLIDsForPNs([pn]))?.[0]?.lid ?? null
+
+  readonly getPNForLID = async (lid: string): Promise<string | null> =>
+    (await this.getPNsForLIDs([lid]))?.[0]?.pn ?? null
+
+  /** What is known on this device, for those who can't wait for the service. */
+  readonly knownLIDForPN = async (pn: string): Promise<string | null> => {
+    const user = userOf(pn)
+    return toLID(pn, (await this.#lidUsers.find([user])).get(user))
+  }
+
+  readonly close = (): void => {
+    this.#lidUsers.cache.clear()
+    this.#pnUsers.cache.clear()
+  }
+
+  // Every message comes by here: a text is built only when somebody reads it
+  readonly #trace: Trace = text => {
+    if (this.logger.level === 'trace') this.logger.trace(text())
+  }
+
+  async #storeChanged(users: UserPair[]): Promise<void> {
+    const known = await this.#lidUsers.find(users.map(({ pnUser }) => pnUser))
     const latest = new Map(users.map(({ pnUser, lidUser }) => [pnUser, lidUser]))
     const changed = [...latest].filter(([pnUser, lidUser]) => {
       if (known.get(pnUser) !== lidUser) return true
-      logger.debug({ pnUser, lidUser }, 'LID mapping already exists, skipping')
+      this.logger.debug({ pnUser, lidUser }, 'LID mapping already exists, skipping')
       return false
     })
     if (!changed.length) return
 
     const pairMap = Object.fromEntries(changed)
-    logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
+    this.logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
     const rows = changed.flatMap(([pnUser, lidUser]) => [
-      [lidUsers.rowId(pnUser), lidUser],
-      [pnUsers.rowId(lidUser), pnUser],
+      [this.#lidUsers.rowId(pnUser), lidUser],
+      [this.#pnUsers.rowId(lidUser), pnUser],
     ])
-    await keys.set({ 'lid-mapping': Object.fromEntries(rows) })
+    await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
     for (const [pnUser, lidUser] of changed) {
-      lidUsers.cache.set(pnUser, lidUser)
-      pnUsers.cache.set(lidUser, pnUser)
+      this.#lidUsers.cache.set(pnUser, lidUser)
+      this.#pnUsers.cache.set(lidUser, pnUser)
     }
   }
 
-  async function findLIDs(pns: string[]): Promise<LIDMapping[]> {
+  async #findLIDs(pns: string[]): Promise<LIDMapping[]> {
     const asked = pns.filter(isAnyPnUser)
     const users = asked.map(userOf)
-    const found = await lidUsers.find(users)
+    const found = await this.#lidUsers.find(users)
     const unknown = new Set(users.filter(user => !found.has(user)))
-    for (const user of unknown) trace(() => `No LID mapping found for PN user ${user}; batch getting from USync`)
+    for (const user of unknown) this.#trace(() => `No LID mapping found for PN user ${user}; batch getting from USync`)
     if (unknown.size) {
-      for (const { pnUser, lidUser } of await askService([...unknown])) found.set(pnUser, lidUser)
+      for (const { pnUser, lidUser } of await this.#askService([...unknown])) found.set(pnUser, lidUser)
     }
-    return asked.flatMap(pn => {
-      const { user = '', device = 0 } = jidDecode(pn) ?? {}
-      const lid = toLID(pn, found.get(user))
+    return asked.flatMap(jid => {
+      const { user = '', device = 0 } = jidDecode(jid) ?? {}
+      const lid = toLID(jid, found.get(user))
       if (!lid) return []
+      const pn = unknown.has(user) && device === HOSTED_DEVICE ? jidEncode(user, 'hosted', device) : jid
       const source = unknown.has(user) ? 'USYNC success for ' : ''
-      trace(() => `getLIDForPN: ${source}${pn} → ${lid} (user mapping with device ${device})`)
+      this.#trace(() => `getLIDForPN: ${source}${pn} → ${lid} (user mapping with device ${device})`)
       return [{ lid, pn }]
     })
   }
 
-  async function askService(pnUsers: string[]): Promise<UserPair[]> {
-    const answer = await pnToLIDFunc?.(pnUsers.map(user => jidEncode(user, USER_SERVER)))
+  async #askService(pnUsers: string[]): Promise<UserPair[]> {
+    const answer = await this.pnToLIDFunc?.(pnUsers.map(user => jidEncode(user, USER_SERVER)))
     if (!answer?.length) {
-      logger.warn('USync fetch yielded no results for pending PNs')
+      this.logger.warn('USync fetch yielded no results for pending PNs')
       return []
     }
-    await storeLIDPNMappings(answer)
+    await this.storeLIDPNMappings(answer)
     return answer.flatMap(pair => usersOf(pair) ?? [])
   }
 
-  async function findPNs(lids: string[]): Promise<LIDMapping[]> {
+  async #findPNs(lids: string[]): Promise<LIDMapping[]> {
     const asked = lids.filter(isAnyLidUser)
-    const found = await pnUsers.find(asked.map(userOf))
+    const found = await this.#pnUsers.find(asked.map(userOf))
     return asked.flatMap(lid => {
       const pnUser = found.get(userOf(lid))
       if (!pnUser) {
-        trace(() => `No reverse mapping found for LID user: ${userOf(lid)}`)
+        this.#trace(() => `No reverse mapping found for LID user: ${userOf(lid)}`)
         return []
       }
       const pn = toPN(lid, pnUser)
-      trace(() => `Found reverse mapping: ${lid} → ${pn}`)
+      this.#trace(() => `Found reverse mapping: ${lid} → ${pn}`)
       return [{ lid, pn }]
     })
-  }
-
-  const getLIDsForPNs = shared(keys, findLIDs, ({ length }) =>
-    trace(() => `Coalescing getLIDsForPNs request for ${length} PNs`),
-  )
-  const getPNsForLIDs = shared(keys, findPNs, ({ length }) =>
-    trace(() => `Coalescing getPNsForLIDs request for ${length} LIDs`),
-  )
-
-  return {
-    storeLIDPNMappings,
-    getLIDsForPNs,
-    getPNsForLIDs,
-    getLIDForPN: async pn => (await getLIDsForPNs([pn]))?.[0]?.lid ?? null,
-    getPNForLID: async lid => (await getPNsForLIDs([lid]))?.[0]?.pn ?? null,
-
-    knownLIDForPN: async pn => toLID(pn, (await lidUsers.find([userOf(pn)])).get(userOf(pn))),
-    cachedLIDForPN: pn => toLID(pn, lidUsers.cache.get(userOf(pn))),
-
-    close() {
-      lidUsers.cache.clear()
-      pnUsers.cache.clear()
-    },
   }
 }
 
 type Trace = (text: () => string) => void
+type Index = ReturnType<typeof makeIndex>
 
 /** One direction of the mapping. What it reads says nothing about the other: that may have changed since. */
 function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => string) {
@@ -214,8 +223,11 @@ function usersOf({ lid, pn }: LIDMapping): UserPair | undefined {
 
 const userOf = (jid: string) => jidDecode(jid)?.user ?? ''
 
+/** The hosted device has no valid address on the ordinary servers, whichever one it was asked for on. */
+const isHosted = (pn: string) => isHostedPnUser(pn) || jidDecode(pn)?.device === HOSTED_DEVICE
+
 const toLID = (pn: string, lidUser: string | undefined) =>
-  lidUser ? transferDevice(pn, jidEncode(lidUser, isHostedPnUser(pn) ? 'hosted.lid' : 'lid')) : null
+  lidUser ? transferDevice(pn, jidEncode(lidUser, isHosted(pn) ? 'hosted.lid' : 'lid')) : null
 
 /** Names the device in any case, the phone itself included. */
 const toPN = (lid: string, pnUser: string) =>

@@ -72,3 +72,32 @@ test('a deleted session is gone under both addresses', async () => {
     expect(sessions()).toEqual(['session 123.2'])
   }
 })
+
+test("a late message from a replaced phone doesn't bring its identity back", async () => {
+  const { host, guest: oldPhone, learn, ...repository } = await hostWithSessions(PN)
+  await oldPhone.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
+  const late = await oldPhone.repository.encryptMessage({ jid: HOST, data: text })
+  const newPhone = makeTestDevice()
+  await repository.injectE2ESession({ jid: LID, session: await newPhone.publishKeys() })
+  await learn()
+
+  await expect(repository.decryptMessage({ jid: PN, ...late })).rejects.toThrow('Bad MAC')
+  const invitation = await repository.encryptMessage({ jid: PN, data: text })
+  expect(await newPhone.repository.decryptMessage({ jid: HOST, ...invitation })).toEqual(text)
+})
+
+test('a session without a one-time pre-key is not begun a second time under the LID', async () => {
+  const { host, guest, learn, sessions, ...repository } = await hostWithSessions()
+  await guest.repository.injectE2ESession({ jid: HOST, session: { ...(await host.publishKeys()), preKey: undefined } })
+  const write = () => guest.repository.encryptMessage({ jid: HOST, data: text })
+  const [first, second] = [await write(), await write()]
+  await repository.decryptMessage({ jid: PN, ...first })
+  await guest.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
+  await learn()
+
+  await repository.decryptMessage({ jid: LID, ...second })
+  expect(await repository.decryptMessage({ jid: LID, ...(await write()) })).toEqual(text)
+  const answer = await repository.encryptMessage({ jid: LID, data: text })
+  expect(await guest.repository.decryptMessage({ jid: HOST, ...answer })).toEqual(text)
+  expect(sessions()).toEqual(['session 777_1.0'])
+})

@@ -155,6 +155,36 @@ test('an identity that cannot be noted costs no message', async () => {
   vi.restoreAllMocks()
 })
 
+test('nothing is encrypted or decrypted unless its row is stored', async () => {
+  const { host, guest } = await startChat()
+  const [group, data] = ['120363@g.us', Buffer.from('to all')]
+  const toAll = await guest.repository.encryptGroupMessage({ group, meId: GUEST, data })
+  const item = { groupId: group, axolotlSenderKeyDistributionMessage: toAll.senderKeyDistributionMessage }
+  await host.repository.processSenderKeyDistributionMessage({ item, authorJid: GUEST })
+  await host.repository.getSenderKeyDistributionMessage({ group, meId: HOST })
+  const [message, preKeyMessage] = [await write(guest, HOST, 'hello'), await write(host, GUEST, 'hello')]
+
+  for (const { store } of [host, guest]) vi.spyOn(store, 'set').mockRejectedValue(new Error('no space left on device'))
+  const outcomes = await Promise.allSettled([
+    write(host, GUEST, 'hello'),
+    read(host, GUEST, message),
+    read(guest, HOST, preKeyMessage),
+    host.repository.encryptGroupMessage({ group, meId: HOST, data }),
+    host.repository.decryptGroupMessage({ group, authorJid: GUEST, msg: toAll.ciphertext }),
+  ])
+  expect(outcomes).toMatchObject(Array(5).fill({ reason: { message: 'no space left on device' } }))
+  vi.restoreAllMocks()
+})
+
+test('the base key that a caller gets is a copy', async () => {
+  const { host, guest } = await startChat()
+  const info = await host.repository.getSessionInfo(GUEST)
+  expect(info?.registrationId).toBe(guest.creds.registrationId)
+  const baseKey = Buffer.from(info!.baseKey)
+  info!.baseKey.fill(0)
+  expect((await host.repository.getSessionInfo(GUEST))?.baseKey).toEqual(baseKey)
+})
+
 test('a store that fails to read costs no session', async () => {
   const { host, guest } = await startChat()
   const session = await guest.publishKeys()

@@ -1,8 +1,9 @@
+import { LRUCache } from 'lru-cache'
 import type { Logger } from '../Types/logger'
 import type { SignalRepository } from '../Types/signal'
 import { addressOf } from './address'
 import { makeGroupSessions } from './group-sessions'
-import { makeLIDMappingStore, type PnToLIDFunc } from './lid-mapping'
+import { LIDMappingStore, type PnToLIDFunc } from './lid-mapping'
 import { deleteSession, migrateSession } from './migration'
 import {
   buildSession,
@@ -18,25 +19,24 @@ import { makeSignalStorage, type SignalAuth, withIdentities } from './storage'
 /** Everything that encrypts and decrypts for one socket. Its state lies in the key store, but for what it looks up often. */
 export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFunc?: PnToLIDFunc): SignalRepository {
   const { keys } = auth
-  const lidMapping = makeLIDMappingStore(keys, logger, pnToLIDFunc)
+  const lidMapping = new LIDMappingStore(keys, logger, pnToLIDFunc)
   const storage = makeSignalStorage(auth, logger)
   const identityStorage = withIdentities(storage, keys, logger)
-  const rows: SessionRows = { keys, lidMapping }
+  const rows: SessionRows = { keys, lidMapping, migratedSessionCache: new LRUCache({ max: 10_000 }) }
 
   async function findRecord(jid: string): Promise<SessionRecord | null> {
     const record = await storage.loadSession(await sessionRowOf(rows, jid))
-    if (record?.open || !(await followMapping(rows, jid))) return record
-    return storage.loadSession(await sessionRowOf(rows, jid))
+    return record?.open ? record : storage.loadSession(await followMapping(rows, jid))
   }
 
   return {
     ...makeGroupSessions(keys),
 
-    decryptMessage: ({ jid, type, ciphertext }) =>
+    decryptMessage: ({ jid, type, ciphertext, budget }) =>
       withSessionRow(rows, jid, id =>
         type === 'pkmsg'
-          ? decryptPreKeyMessage(identityStorage, id, ciphertext)
-          : decryptMessage(storage, id, ciphertext),
+          ? decryptPreKeyMessage(identityStorage, id, ciphertext, budget)
+          : decryptMessage(storage, id, ciphertext, budget),
       ),
 
     async encryptMessage({ jid, data }) {
@@ -46,7 +46,7 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
 
     async getSessionInfo(jid) {
       const open = (await findRecord(jid))?.open
-      return open ? { baseKey: open.baseKey, registrationId: open.registrationId } : null
+      return open ? { baseKey: Buffer.from(open.baseKey), registrationId: open.registrationId } : null
     },
 
     async injectE2ESession({ jid, session }) {
@@ -69,6 +69,9 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
 
     deleteSession: jids => deleteSession(rows, jids),
     migrateSession: (fromJid, toJid) => migrateSession(rows, logger, fromJid, toJid),
-    close: lidMapping.close,
+    close() {
+      rows.migratedSessionCache.clear()
+      lidMapping.close()
+    },
   }
 }

@@ -1,8 +1,9 @@
+import type { LRUCache } from 'lru-cache'
 import type { TransactionalKeyStore } from '../Types/auth'
 import { addressOf, phoneNumberOf } from './address'
-import type { LocalLIDMapping } from './lid-mapping'
+import type { LIDMappingStore } from './lid-mapping'
 import { joinRecords, serializeRecord } from './Session'
-import { readRecord } from './storage'
+import { readRecord, readRow } from './storage'
 
 /**
  * Where sessions lie. All sessions with one device are in one row, under its LID if that is known here, else under its
@@ -10,7 +11,9 @@ import { readRecord } from './storage'
  */
 export interface SessionRows {
   keys: TransactionalKeyStore
-  lidMapping: LocalLIDMapping
+  lidMapping: LIDMappingStore
+  /** Phone-number rows that were emptied, each with its LID row. They stay empty: a mapping is never forgotten. */
+  migratedSessionCache: LRUCache<string, string>
 }
 
 export async function sessionRowOf({ lidMapping }: SessionRows, jid: string): Promise<string> {
@@ -21,43 +24,28 @@ export async function sessionRowOf({ lidMapping }: SessionRows, jid: string): Pr
 }
 
 /**
- * Works on a device's row alone. If it fails and the device has two addresses, it gets a second try: the session may have
- * lain under the phone number until now, or have been on its way.
+ * Works on a device's row alone, once. What lay under the phone number is moved first: a pre-key message that missed its
+ * session there would begin it a second time, and the two copies would diverge.
  */
 export async function withSessionRow<T>(rows: SessionRows, jid: string, work: (id: string) => Promise<T>): Promise<T> {
-  try {
-    return await workOnRow(rows, jid, work)
-  } catch (error) {
-    if (await followMapping(rows, jid)) return workOnRow(rows, jid, work)
-    throw error
-  }
-}
-
-type Outcome<T> = { result: T } | { movedTo: string }
-
-async function workOnRow<T>(rows: SessionRows, jid: string, work: (id: string) => Promise<T>): Promise<T> {
-  const pn = phoneNumberOf(jid)
-  for (let id = await sessionRowOf(rows, jid); ; ) {
-    const outcome = await rows.keys.withRowLock<Outcome<T>>('session', id, async () => {
+  for (;;) {
+    const id = await followMapping(rows, jid)
+    const outcome = await rows.keys.withRowLock('session', id, async () =>
       // The LID may have become known, or another one, while others held the row.
-      const lid = pn && rows.lidMapping.cachedLIDForPN(pn)
-      const current = lid ? addressOf(lid) : id
-      return current === id ? { result: await work(id) } : { movedTo: current }
-    })
-    if ('result' in outcome) return outcome.result
-    id = outcome.movedTo
+      (await sessionRowOf(rows, jid)) === id ? { result: await work(id) } : undefined,
+    )
+    if (outcome) return outcome.result
   }
 }
 
-/**
- * Brings a session under the LID that was begun before the LID was known. Tells whether one is known: then the session
- * is there now, whoever has moved it.
- */
-export async function followMapping(rows: SessionRows, jid: string): Promise<boolean> {
+/** Brings a session under the LID that was begun before the LID was known. Gives the row in which it lies now. */
+export async function followMapping(rows: SessionRows, jid: string): Promise<string> {
   const [pn, lid] = await bothRowsOf(rows, jid)
-  if (pn === undefined || lid === undefined) return false
-  await moveSession(rows.keys, pn, lid)
-  return true
+  if (pn && lid && rows.migratedSessionCache.get(pn) !== lid) {
+    await moveSession(rows.keys, pn, lid)
+    rows.migratedSessionCache.set(pn, lid)
+  }
+  return lid ?? addressOf(jid)
 }
 
 /** The rows in which sessions with a device can lie. */
@@ -74,14 +62,13 @@ export async function bothRowsOf({ lidMapping }: SessionRows, jid: string): Prom
 /** Moves what a row holds to another one. An open session there stays the open one. */
 export function moveSession(keys: TransactionalKeyStore, pn: string, lid: string): Promise<boolean> {
   // Whoever needs both rows locks the phone number's first.
-  return keys.withRowLock('session', pn, () =>
-    keys.withRowLock('session', lid, async () => {
-      const rows = await keys.get('session', [pn, lid])
-      const old = readRecord(rows[pn])
-      if (!old?.open) return false
-      const record = joinRecords(readRecord(rows[lid]) ?? { closed: [] }, old)
+  return keys.withRowLock('session', pn, async () => {
+    const old = readRecord(await readRow(keys, 'session', pn))
+    if (!old?.open) return false
+    await keys.withRowLock('session', lid, async () => {
+      const record = joinRecords(readRecord(await readRow(keys, 'session', lid)) ?? { closed: [] }, old)
       await keys.set({ session: { [lid]: serializeRecord(record), [pn]: null } })
-      return true
-    }),
-  )
+    })
+    return true
+  })
 }

@@ -20,14 +20,30 @@ export interface LIDMappingStore {
   close(): void
 }
 
+/** The chain steps that decryption may take over skipped messages. All parts of a stanza share one. */
+export interface StepBudget {
+  /** Called before the steps are taken. Fails when they are more than is left, and may yield to the event loop. */
+  spend(steps: number): Promise<void>
+}
+
 /** Encrypts and decrypts, 1:1 and for groups, and keeps the sessions that this takes. */
 export interface SignalRepository {
-  decryptGroupMessage(options: { group: string; authorJid: string; msg: Uint8Array }): Promise<Uint8Array>
+  decryptGroupMessage(options: {
+    group: string
+    authorJid: string
+    msg: Uint8Array
+    budget?: StepBudget
+  }): Promise<Uint8Array>
   processSenderKeyDistributionMessage(options: {
     item: { groupId?: string | null; axolotlSenderKeyDistributionMessage?: Uint8Array | null }
     authorJid: string
   }): Promise<void>
-  decryptMessage(options: { jid: string; type: 'pkmsg' | 'msg'; ciphertext: Uint8Array }): Promise<Uint8Array>
+  decryptMessage(options: {
+    jid: string
+    type: 'pkmsg' | 'msg'
+    ciphertext: Uint8Array
+    budget?: StepBudget
+  }): Promise<Uint8Array>
   encryptMessage(options: { jid: string; data: Uint8Array }): Promise<{ type: 'pkmsg' | 'msg'; ciphertext: Uint8Array }>
   encryptGroupMessage(options: {
     group: string

@@ -1,4 +1,5 @@
 import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/common/crypto'
+import { makeStepBudget } from '../../Utils/keys/step-budget'
 import { SenderKeyMessage } from './sender-key-message'
 import type { SenderKeyName } from './sender-key-name'
 import type { SenderKeyRecord } from './sender-key-record'
@@ -34,7 +35,7 @@ export class GroupCipher {
     return message.serialize()
   }
 
-  async decrypt(serialized: Uint8Array): Promise<Uint8Array> {
+  async decrypt(serialized: Uint8Array, budget = makeStepBudget()): Promise<Uint8Array> {
     const record = await this.senderKeyStore.loadSenderKey(this.senderKeyName)
     if (!record) throw new Error('No SenderKeyRecord found for decryption')
     const message = new SenderKeyMessage(serialized)
@@ -42,10 +43,17 @@ export class GroupCipher {
     if (!state) throw new Error('No session found to decrypt message')
 
     message.verifySignature(state.getSigningKeyPublic())
-    const messageKey = takeMessageKey(state, message.getIteration() ?? state.getSenderChainKey().getIteration())
+    const current = state.getSenderChainKey().getIteration()
+    const iteration = message.getIteration() ?? current
+    if (iteration - current > MAX_AHEAD) throw new Error('Over 2000 messages into the future!')
+    // Counted twice: each step also leaves a key in a JSON row, which costs as much again to write and read
+    if (iteration > current) await budget.spend(2 * (iteration - current))
+
+    const messageKey = takeMessageKey(state, iteration)
     const plaintext = orInvalid(() =>
       aesDecryptWithIV(message.getCipherText()!, messageKey.getCipherKey(), messageKey.getIv()),
     )
+    record.trimMessageKeys()
     await this.senderKeyStore.storeSenderKey(this.senderKeyName, record)
     return plaintext
   }
@@ -60,7 +68,6 @@ function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessage
     if (!overtaken) throw new Error(`Received message with old counter: ${current}, ${iteration}`)
     return overtaken
   }
-  if (iteration - current > MAX_AHEAD) throw new Error('Over 2000 messages into the future!')
 
   for (; chainKey.getIteration() < iteration; chainKey = chainKey.getNext()) {
     state.addSenderMessageKey(chainKey.getSenderMessageKey())

@@ -92,6 +92,20 @@ test('a gap is 2000 messages wide at most, and as many keys wait for what was ov
   expect(await reader.decrypt(messages[2]!)).toBe('message 2')
 })
 
+test('all keys of a sender together keep 2000 skipped message keys, the latest', async () => {
+  const reader = member()
+  const skip = async (count: number) => {
+    const sender = member()
+    await reader.learn(await sender.distribute())
+    const messages = await sender.encryptMany(count + 1)
+    await reader.decrypt(messages[count]!)
+    return messages
+  }
+  const [older, newer] = [await skip(3), await skip(1998)]
+  await expect(reader.decrypt(older[0]!)).rejects.toThrow('old counter')
+  expect([await reader.decrypt(older[1]!), await reader.decrypt(newer[0]!)]).toEqual(['message 1', 'message 0'])
+})
+
 test('what fails changes nothing', async () => {
   const { sender, reader } = await senderAndReader()
   const [message, stranger] = [await sender.encrypt('hello'), member()]

@@ -1,6 +1,6 @@
 import type { CurveKeyPair } from '../../Types/auth'
 import { BufferJSON } from '../../Utils/keys/buffer-json'
-import { SenderKeyState, type SenderKeyStateStructure } from './sender-key-state'
+import { MAX_MESSAGE_KEYS, SenderKeyState, type SenderKeyStateStructure } from './sender-key-state'
 
 const MAX_STATES = 5
 
@@ -35,6 +35,16 @@ export class SenderKeyRecord {
 
   setSenderKeyState(keyId: number, iteration: number, chainKey: Uint8Array, signingKey: CurveKeyPair): void {
     this.senderKeyStates = [SenderKeyState.create(keyId, iteration, chainKey, signingKey)]
+  }
+
+  /**
+   * Every message parses and rewrites the whole row, and a sender can fill each state with skipped keys at will. So all
+   * states together keep no more than one may; the oldest keys go.
+   */
+  trimMessageKeys(): void {
+    const lists = this.serialize().map(({ senderMessageKeys }) => senderMessageKeys)
+    let excess = lists.reduce((sum, { length }) => sum + length, 0) - MAX_MESSAGE_KEYS
+    for (const keys of lists) excess -= keys.splice(0, excess).length
   }
 
   serialize(): SenderKeyStateStructure[] {

@@ -13,7 +13,7 @@ export interface SenderKeyStateStructure {
   senderMessageKeys: { iteration: number; seed: Buffer }[]
 }
 
-const MAX_MESSAGE_KEYS = 2000
+export const MAX_MESSAGE_KEYS = 2000
 
 /** One sender key: where its chain stands, and what signs the messages. */
 export class SenderKeyState {

@@ -2,7 +2,7 @@ import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import type { PreKeyMessage } from './messages'
-import { answerPeer, rootKeys, type Session } from './ratchet'
+import { answerPeer, isSame, rootKeys, type Session } from './ratchet'
 
 /** Begins a session with the keys that a device has published. */
 export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session {
@@ -53,6 +53,16 @@ export function joinSession(
     receiving: [],
   }
 }
+
+/** No secret: the comparison below comes out the same with any private key. */
+const PROBE_KEY = Buffer.alloc(32, 1)
+
+/**
+ * No MAC covers the base key, and X25519 ignores its top bit and any low-order point added to it. A replay with such a
+ * twin must find the session that it began before, so base keys are compared by the secret that they lead to.
+ */
+export const isSameBaseKey = (one: Uint8Array, other: Uint8Array): boolean =>
+  isSame(one, other) || isSame(Curve.sharedKey(PROBE_KEY, one), Curve.sharedKey(PROBE_KEY, other))
 
 const firstKeys = (secrets: Uint8Array[]) =>
   rootKeys(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })

@@ -1,7 +1,8 @@
 import type { CurveKeyPair } from '../../Types/auth'
-import type { E2ESession } from '../../Types/signal'
+import type { E2ESession, StepBudget } from '../../Types/signal'
 import { generateSignalPubKey } from '../../Utils/common/crypto'
-import { beginSession, joinSession } from './agreement'
+import { makeStepBudget } from '../../Utils/keys/step-budget'
+import { beginSession, isSameBaseKey, joinSession } from './agreement'
 import {
   type PreKeyMessage,
   readPreKeyMessage,
@@ -57,24 +58,40 @@ export async function encryptMessage(
   return { type: PREKEY_TYPE, body: writePreKeyMessage({ ...pending, registrationId, baseKey, identityKey, message }) }
 }
 
-export async function decryptMessage(storage: SignalStorage, id: string, bytes: Uint8Array): Promise<Uint8Array> {
+export async function decryptMessage(
+  storage: SignalStorage,
+  id: string,
+  bytes: Uint8Array,
+  budget = makeStepBudget(),
+): Promise<Uint8Array> {
   const record = await storage.loadSession(id)
   if (!record) throw new Error('No session record')
-  const { session, plaintext } = decryptInRecord(record, ourIdentityKey(storage), readSignalMessage(bytes))
+  const { session, plaintext } = await decryptInRecord(
+    record,
+    ourIdentityKey(storage),
+    readSignalMessage(bytes),
+    budget,
+  )
   await storage.storeSession(id, openSession(record, session))
   return plaintext
 }
 
-export async function decryptPreKeyMessage(storage: SignalStorage, id: string, bytes: Uint8Array): Promise<Uint8Array> {
+export async function decryptPreKeyMessage(
+  storage: SignalStorage,
+  id: string,
+  bytes: Uint8Array,
+  budget = makeStepBudget(),
+): Promise<Uint8Array> {
   const message = readPreKeyMessage(bytes)
   const record = (await storage.loadSession(id)) ?? NO_SESSIONS
   // The peer repeats its keys until we answer, and the one-time key is gone after the first time
   const known = findSession(
     record,
-    ({ baseKey, identityKey }) => isSame(baseKey, message.baseKey) && isSame(identityKey, message.identityKey),
+    ({ baseKey, identityKey }) => isSame(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
   )
   const before = known ?? (await joinWithOurKeys(storage, message))
-  const { session, plaintext } = decryptInSession(before, ourIdentityKey(storage), readSignalMessage(message.message))
+  const inner = readSignalMessage(message.message)
+  const { session, plaintext } = await decryptInSession(before, ourIdentityKey(storage), inner, budget)
   await storage.storeSession(id, openSession(record, session))
   if (!known && message.preKeyId !== undefined) await storage.removePreKey(message.preKeyId)
   return plaintext
@@ -89,14 +106,19 @@ async function joinWithOurKeys(storage: SignalStorage, message: PreKeyMessage): 
 }
 
 /** A closed session serves too: the peer may have written before it knew of the open one, or have begun its own. */
-function decryptInRecord(record: SessionRecord, ourIdentityKey: Uint8Array, message: SignalMessage) {
+async function decryptInRecord(
+  record: SessionRecord,
+  ourIdentityKey: Uint8Array,
+  message: SignalMessage,
+  budget: StepBudget,
+) {
   const known = findSession(record, session => hasChain(session, message))
-  if (known) return decryptInSession(known, ourIdentityKey, message)
+  if (known) return decryptInSession(known, ourIdentityKey, message, budget)
 
   let failure: unknown
   for (const session of sessionsOf(record)) {
     try {
-      return decryptInSession(session, ourIdentityKey, message)
+      return await decryptInSession(session, ourIdentityKey, message, budget)
     } catch (error) {
       failure ??= error
     }

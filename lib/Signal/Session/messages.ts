@@ -1,4 +1,5 @@
 import { proto } from '../../../ZIZidur'
+import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 
 /** Version 3, as the message's own and as the newest that its sender speaks. */
 const VERSION_BYTE = Buffer.from([0x33])
@@ -33,6 +34,7 @@ export function readSignalMessage(bytes: Uint8Array): SignalMessage {
   const content = bytes.subarray(0, -MAC_LENGTH)
   const { ratchetKey, counter, ciphertext } = proto.SignalMessage.decode(content.subarray(1))
   if (!ratchetKey || counter == null || !ciphertext) throw new Error('Incomplete message')
+  checkPublicKey(ratchetKey)
   return { ratchetKey, counter, ciphertext, content, mac: bytes.subarray(-MAC_LENGTH) }
 }
 
@@ -45,6 +47,8 @@ export function readPreKeyMessage(bytes: Uint8Array): PreKeyMessage {
     bytes.subarray(1),
   )
   if (signedPreKeyId == null || !baseKey || !identityKey || !message) throw new Error('Incomplete pre-key message')
+  checkPublicKey(baseKey)
+  checkPublicKey(identityKey)
   return {
     registrationId: registrationId ?? 0,
     preKeyId: preKeyId ?? undefined,
@@ -57,4 +61,9 @@ export function readPreKeyMessage(bytes: Uint8Array): PreKeyMessage {
 
 function checkVersion([version = 0]: Uint8Array): void {
   if (version >> 4 !== 3) throw new Error(`Unknown message version: ${version >> 4}`)
+}
+
+/** Sessions and chains are found by these keys, so they are taken in one form only. */
+function checkPublicKey(key: Uint8Array): void {
+  if (key.length !== 33 || key[0] !== KEY_BUNDLE_TYPE[0]) throw new Error('Invalid public key')
 }

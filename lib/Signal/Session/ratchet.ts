@@ -1,5 +1,6 @@
 import { timingSafeEqual } from 'node:crypto'
 import type { CurveKeyPair } from '../../Types/auth'
+import type { StepBudget } from '../../Types/signal'
 import {
   aesDecryptWithIV,
   aesEncrypWithIV,
@@ -57,8 +58,17 @@ export function encryptInSession(session: Session, ownIdentity: Uint8Array, plai
   return { session: { ...session, sending: next(sending) }, message }
 }
 
-export function decryptInSession(session: Session, ownIdentity: Uint8Array, message: SignalMessage) {
+export async function decryptInSession(
+  session: Session,
+  ownIdentity: Uint8Array,
+  message: SignalMessage,
+  budget: StepBudget,
+) {
   const known = chainOf(session, message)
+  const gap = message.counter - (known?.counter ?? 0)
+  if (gap > MAX_SKIPPED) throw new Error(`Over ${MAX_SKIPPED} messages into the future!`)
+  if (gap > 0) await budget.spend(gap)
+
   const { rootKey, chain } = known ? { rootKey: session.rootKey, chain: known } : followPeer(session, message)
   const { seed, rest } = takeSeed(chain, message.counter)
   const { cipherKey, macKey, iv } = messageKeys(seed)
@@ -69,10 +79,10 @@ export function decryptInSession(session: Session, ownIdentity: Uint8Array, mess
 
   const read = { ...session, pending: undefined }
   if (known) {
-    const receiving = session.receiving.map(other => (other === known ? rest : other))
+    const receiving = session.receiving.map(other => (other === known ? rest() : other))
     return { session: { ...read, receiving }, plaintext }
   }
-  const receiving = [rest, ...session.receiving].slice(0, MAX_RECEIVING_CHAINS)
+  const receiving = [rest(), ...session.receiving].slice(0, MAX_RECEIVING_CHAINS)
   const answer = answerPeer(rootKey, message.ratchetKey)
   return { session: { ...read, ...answer, receiving, previousCounter: session.sending.counter }, plaintext }
 }
@@ -106,21 +116,25 @@ export function rootKeys(secret: Uint8Array, options: { salt?: Uint8Array; info:
   return { rootKey: keys.subarray(0, 32), chain: { key: keys.subarray(32), counter: 0 } }
 }
 
-/** Takes one message's seed out of a chain. No other message gets it again. */
-function takeSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest: ReceivingChain } {
+/**
+ * Takes one message's seed out of a chain. No other message gets it again. `rest` derives the skipped seeds, which is
+ * half of the work: it is called once the MAC has been checked.
+ */
+function takeSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
   if (counter < chain.counter) {
     const found = chain.skipped.find(key => key.counter === counter)
     if (!found) throw new Error('Key used already or never filled')
-    return { seed: found.seed, rest: { ...chain, skipped: chain.skipped.filter(key => key !== found) } }
+    return { seed: found.seed, rest: () => ({ ...chain, skipped: chain.skipped.filter(key => key !== found) }) }
   }
 
-  if (counter - chain.counter > MAX_SKIPPED) throw new Error(`Over ${MAX_SKIPPED} messages into the future!`)
-  const skipped = [...chain.skipped]
+  const passed: Chain[] = []
   let current: Chain = chain
-  for (; current.counter < counter; current = next(current)) {
-    skipped.push({ counter: current.counter, seed: messageSeed(current) })
+  for (; current.counter < counter; current = next(current)) passed.push(current)
+  const rest = () => {
+    const skipped = passed.map(position => ({ counter: position.counter, seed: messageSeed(position) }))
+    return { ...chain, ...next(current), skipped: [...chain.skipped, ...skipped].slice(-MAX_SKIPPED) }
   }
-  return { seed: messageSeed(current), rest: { ...chain, ...next(current), skipped: skipped.slice(-MAX_SKIPPED) } }
+  return { seed: messageSeed(current), rest }
 }
 
 const MESSAGE_SEED = Buffer.from([1])

@@ -23,12 +23,17 @@ export function openSession(record: SessionRecord, session: Session): SessionRec
   return { open: session, closed: bounded(others.map(writeSession)) }
 }
 
-/** Adds the sessions that only an older record has. Its open one stays open unless the newer record has one, too. */
+/**
+ * Adds the sessions that only an older record has. Its open one stays open unless the newer record has one, too.
+ * Sessions of another identity than the open one's are dropped: a late message would make a replaced phone the peer again.
+ */
 export function joinRecords(record: SessionRecord, older: SessionRecord): SessionRecord {
   const held = [...sessionsOf(record)]
   const added = [...sessionsOf(older)].filter(({ baseKey }) => !held.some(other => isSame(other.baseKey, baseKey)))
   const open = record.open ?? added.find(session => session === older.open)
-  const closed = [...held, ...added].filter(session => session !== open)
+  const closed = [...held, ...added].filter(
+    session => session !== open && (!open || isSame(session.identityKey, open.identityKey)),
+  )
   return { open, closed: bounded(closed.map(writeSession)) }
 }
 

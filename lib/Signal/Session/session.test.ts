@@ -1,8 +1,10 @@
+import { ed25519 } from '@noble/curves/ed25519.js'
 import { describe, expect, test } from 'vitest'
 import { seededRandom } from '../../../dev/random'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import { BufferJSON } from '../../Utils/keys/buffer-json'
 import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
+import { readPreKeyMessage, writePreKeyMessage } from './messages'
 import { ourParty, type Sent, theirParty } from './test-parties'
 
 const KEY_IS_GONE = 'Key used already or never filled'
@@ -96,6 +98,30 @@ test('a pre-key message with a one-time key that is gone fails, unless its sessi
   await we.decrypt(first)
   await expect(we.decrypt(await other.encrypt('hello'))).rejects.toThrow('Invalid pre-key id')
   expect(await we.decrypt(second)).toBe('second')
+})
+
+const { Fp } = ed25519.Point
+
+test.each<[string, (key: Buffer) => Uint8Array, string]>([
+  ['without its type byte', key => key.subarray(1), 'Invalid public key'],
+  ['with its top bit set', key => Buffer.from(key).fill(key[32]! | 0x80, 32), KEY_IS_GONE],
+  // 1/u is the point plus the one of order 2
+  [
+    'plus a low-order point',
+    key => generateSignalPubKey(Fp.toBytes(Fp.inv(Fp.fromBytes(key.subarray(1))))),
+    KEY_IS_GONE,
+  ],
+])('a pre-key message cannot be replayed with its base key %s', async (_, respell, failure) => {
+  const [we, they] = [ourParty(), theirParty()]
+  await they.begin(we.publishKeys(false))
+  const sent = await they.encrypt('once')
+  await we.decrypt(sent)
+  const before = we.stored
+
+  const message = readPreKeyMessage(sent.body)
+  const body = writePreKeyMessage({ ...message, baseKey: respell(Buffer.from(message.baseKey)) })
+  await expect(we.decrypt({ ...sent, body })).rejects.toThrow(failure)
+  expect(we.stored).toBe(before)
 })
 
 test('a counter far ahead is refused, one within reach is not', async () => {

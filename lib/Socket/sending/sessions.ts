@@ -1,6 +1,6 @@
 import { inBatches } from '../../Utils/common/waiting'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
-import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser, jidDecode, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { isOwnUser } from './outgoing'
 import { answeredInTime, type SendingState } from './state'
@@ -72,6 +72,7 @@ async function underLIDs({ signalRepository }: SendingState['inner'], jids: stri
   const pns = jids.filter(isAnyPnUser)
   const lids = jids.filter(isAnyLidUser)
   const known = (pns.length && (await answeredInTime(signalRepository.lidMapping.getLIDsForPNs(pns)))) || []
-  const mapped = new Set(known.map(({ pn }) => pn))
-  return [...new Set([...lids, ...known.map(({ lid }) => lid), ...pns.filter(pn => !mapped.has(pn))])]
+  // By user: device 99 may come back on the hosted server
+  const mapped = new Set(known.map(({ pn }) => jidDecode(pn)?.user))
+  return [...new Set([...lids, ...known.map(({ lid }) => lid), ...pns.filter(pn => !mapped.has(jidDecode(pn)?.user))])]
 }

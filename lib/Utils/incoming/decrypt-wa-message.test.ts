@@ -80,18 +80,20 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
 })
 
 test.each([
-  ['sender keys', enc('msg', senderKey), { decrypted: 3, senderKeys: 3, logged: 3 }],
+  ['sender keys', enc('msg', senderKey), { decrypted: 3, senderKeys: 1, logged: 1 }],
+  ['group messages', enc('skmsg', 'no key'), { decrypted: 1, senderKeys: 0, logged: 1 }],
   ['forgeries', enc('msg', 'Bad MAC'), { decrypted: 3, senderKeys: 0, logged: 3 }],
   ['broken certificates', certificate(Buffer.of(10, 200)), { decrypted: 0, senderKeys: 0, logged: 1 }],
 ])('of 300 %s in one stanza only the first few cause work', async (_, child, work) => {
   const decryptMessage = vi.fn(repository.decryptMessage)
+  const decryptGroupMessage = vi.fn(repository.decryptGroupMessage)
   const processSenderKeyDistributionMessage = vi.fn(repository.processSenderKeyDistributionMessage)
   const write = vi.fn()
   const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net' }, content: Array(300).fill(child) }
-  const counting = { ...repository, decryptMessage, processSenderKeyDistributionMessage }
+  const counting = { ...repository, decryptMessage, decryptGroupMessage, processSenderKeyDistributionMessage }
   await decryptMessageNode(stanza, '100:7@s.whatsapp.net', '', counting, pino({}, { write })).decrypt()
   expect({
-    decrypted: decryptMessage.mock.calls.length,
+    decrypted: decryptMessage.mock.calls.length + decryptGroupMessage.mock.calls.length,
     senderKeys: processSenderKeyDistributionMessage.mock.calls.length,
     logged: write.mock.calls.length,
   }).toEqual(work)

@@ -1,10 +1,11 @@
 import { proto } from '../../../ZIZidur'
 import type { Logger } from '../../Types/logger'
 import type { MessageContent, WAMessage } from '../../Types/message'
-import type { SignalRepository } from '../../Types/signal'
+import type { SignalRepository, StepBudget } from '../../Types/signal'
 import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { makeStepBudget } from '../keys/step-budget'
 import { unpadRandomMax16 } from '../records/message-plaintext'
 import { getContentType } from '../records/message-records'
 import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
@@ -77,12 +78,6 @@ async function learnAddress(
   return jid
 }
 
-/**
- * An honest stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a
- * sender-key row and a log line, so those beyond the first few are ignored.
- */
-const MAX_PARTS = 3
-
 async function readContent(
   stanza: BinaryNode,
   { fullMessage, author, sender }: DecodedMessage,
@@ -98,10 +93,11 @@ async function readContent(
     if (tag === 'enc' && attrs.count) fullMessage.retryCount = Number(attrs.count)
   }
 
+  const budget = makeStepBudget()
   const failures: string[] = []
-  for (const child of children.filter(child => holdsMessage(child, sender)).slice(0, MAX_PARTS)) {
+  for (const child of partsOf(children, sender)) {
     try {
-      const part = await openPart(child, { jid, author, sender }, repository)
+      const part = await openPart(child, { jid, author, sender }, repository, budget)
       await learnSenderKey(part, fullMessage, author, repository, logger)
       fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
     } catch (error) {
@@ -120,6 +116,18 @@ async function readContent(
   fullMessage.messageStubParameters = [failure]
 }
 
+const MAX_PARTS = 3
+
+/**
+ * An honest stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a row and
+ * a log line, so only the first few count, and only one group message, whose row is the dearest to rewrite.
+ */
+function partsOf(children: BinaryNode[], sender: string): BinaryNode[] {
+  const parts = children.filter(child => holdsMessage(child, sender)).slice(0, MAX_PARTS)
+  const groupMessage = parts.findIndex(({ attrs }) => attrs.type === 'skmsg')
+  return parts.filter(({ attrs }, at) => attrs.type !== 'skmsg' || at === groupMessage)
+}
+
 /** Only a newsletter says things in plain text; in a chat anyone on the way could have written them. */
 const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
   content instanceof Uint8Array && (tag === 'enc' || (tag === 'plaintext' && isJidNewsletter(sender)))
@@ -128,15 +136,16 @@ async function openPart(
   { tag, attrs, content }: BinaryNode,
   { jid, author, sender }: { jid: string; author: string; sender: string },
   repository: SignalRepository,
+  budget: StepBudget,
 ): Promise<MessageContent> {
   const ciphertext = content as Uint8Array
   const open = async () => {
     switch (attrs.type) {
       case 'skmsg':
-        return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext })
+        return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext, budget })
       case 'pkmsg':
       case 'msg':
-        return repository.decryptMessage({ jid, type: attrs.type, ciphertext })
+        return repository.decryptMessage({ jid, type: attrs.type, ciphertext, budget })
       default:
         throw new Error(`Unknown e2e type: ${attrs.type}`)
     }
@@ -145,14 +154,15 @@ async function openPart(
   return message.deviceSentMessage?.message ?? message
 }
 
+/** Takes the first distribution of a stanza only: each can leave a row that is never deleted. */
 async function learnSenderKey(
   { senderKeyDistributionMessage: item }: MessageContent,
-  { key }: WAMessage,
+  { key, message: earlierParts }: WAMessage,
   authorJid: string,
   repository: SignalRepository,
   logger: Logger,
 ): Promise<void> {
-  if (!item) return
+  if (!item || earlierParts?.senderKeyDistributionMessage) return
   try {
     await repository.processSenderKeyDistributionMessage({ item, authorJid })
   } catch (error) {
