@@ -1,0 +1,172 @@
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Service } from '../dev/service'
+import type { ClientDevice } from '../dev/service/client-device'
+import type { PlayedDevice } from '../dev/service/played-device'
+import type { BinaryNode, WASocket } from '../lib'
+import { keyhelper, SenderChainKey, SenderKeyDistributionMessage, SenderKeyMessage } from '../lib/Signal/Group'
+import { MAC_LENGTH, writeSignalMessage } from '../lib/Signal/Session/messages'
+import { aesEncrypWithIV, Curve, generateSignalPubKey } from '../lib/Utils/common/crypto'
+import { encodeWAMessage } from '../lib/Utils/records/message-plaintext'
+import type { Measurement } from './measure'
+import { connectLinked, type Party, type PartyCommands, startParty } from './party'
+
+const GUESTS = 20
+const SESSIONS = 21
+const CHILDREN = 20
+/** The widest gap in a chain that a receiver follows. */
+const GAP = 2000
+const STANZAS_A_SECOND = 10
+const TURNS = 3
+const TURN_MS = 1500
+
+/** Only the first is answered with a retry receipt, whose pause slows the stranger down. */
+const ATTACKS = ['forgeries', 'text and forgeries', 'group gaps'] as const
+type Attack = (typeof ATTACKS)[number]
+
+/** A stranger sends stanzas that are dear to decrypt, while the host sends a batch of texts. */
+export default async function measureHostileStanza(): Promise<Measurement[]> {
+  const place = mkdtempSync(join(tmpdir(), 'hostile-stanza-'))
+  const party = await startParty(import.meta.url)
+  try {
+    const { socket, saveCreds } = await connectLinked(join(place, 'auth'), party)
+    const guests = (await party.ask('guests')) as string[]
+    await party.ask('beginSessions')
+    await textsASecond(socket, guests)
+
+    const measurements: Measurement[] = []
+    for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, party)))
+    await socket.end()
+    await saveCreds()
+    return measurements
+  } finally {
+    party.stop()
+    rmSync(place, { recursive: true, force: true })
+  }
+}
+
+/** Batches with and without the stranger take turns, so that a busy machine slows both; the best turns count. */
+async function measureAttack(attack: Attack, socket: WASocket, guests: string[], party: Party): Promise<Measurement[]> {
+  const best = { calm: 0, disturbed: 0, held: Infinity }
+  // Fills the stranger's rows, so that no turn has it easier
+  await party.ask('attack', attack)
+  await sleep(1000)
+  await party.ask('relent')
+
+  for (let turn = 0; turn < TURNS; turn++) {
+    best.calm = Math.max(best.calm, await textsASecond(socket, guests))
+    const delay = monitorEventLoopDelay({ resolution: 1 })
+    delay.enable()
+    await party.ask('attack', attack)
+    best.disturbed = Math.max(best.disturbed, await textsASecond(socket, guests))
+    await party.ask('relent')
+    delay.disable()
+    best.held = Math.min(best.held, delay.max / 1e6)
+  }
+  return [
+    { name: `${attack}: batch slowed by`, ratio: best.calm / best.disturbed, limit: 2 },
+    { name: `${attack}: loop held, in ms`, ratio: best.held, limit: 50 },
+  ]
+}
+
+async function textsASecond(socket: WASocket, guests: string[]): Promise<number> {
+  const start = performance.now()
+  let sent = 0
+  for (; performance.now() - start < TURN_MS; sent += guests.length) {
+    await Promise.all(guests.map(guest => socket.sendMessage(guest, { text: 'Anna and Levi are getting married' })))
+  }
+  return (1000 * sent) / (performance.now() - start)
+}
+
+const enc = (type: string, content: Uint8Array): BinaryNode => ({ tag: 'enc', attrs: { v: '2', type }, content })
+
+/** Under a new ratchet key it may belong to any session, and only the end of the gap shows that its MAC is wrong. */
+function forgery(): BinaryNode {
+  const ratchetKey = generateSignalPubKey(Curve.generateKeyPair().public)
+  const content = writeSignalMessage({ ratchetKey, counter: GAP, previousCounter: 0, ciphertext: randomBytes(16) })
+  return enc('msg', Buffer.concat([content, randomBytes(MAC_LENGTH)]))
+}
+
+/** A sender key and a valid message under it after a whole gap: the receiver has to keep the skipped keys. */
+function makeGroupGap() {
+  const seed = keyhelper.generateSenderKey()
+  const signing = keyhelper.generateSenderSigningKey()
+  let chain = new SenderChainKey(0, seed)
+  while (chain.getIteration() < GAP) chain = chain.getNext()
+  const key = chain.getSenderMessageKey()
+  const ciphertext = aesEncrypWithIV(encodeWAMessage({ conversation: 'Hello' }), key.getCipherKey(), key.getIv())
+  return (keyId: number) => ({
+    distribution: SenderKeyDistributionMessage.create(keyId, 0, seed, signing.public).serialize(),
+    message: enc('skmsg', SenderKeyMessage.create(keyId, GAP, ciphertext, signing.private).serialize()),
+  })
+}
+
+export function playParty(service: Service): PartyCommands {
+  const host = service.addAccount({ phone: '491700000000', devices: 2 })
+  const guests = Array.from({ length: GUESTS }, (_, at) =>
+    service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
+  )
+  // Or the service would be busy with their reading
+  for (const account of [host, ...guests]) account.switchOff()
+  const stranger = service.addAccount({ phone: '491720000000' })
+  const phone = stranger.devices.get(0) as PlayedDevice
+  const group = service.addGroup({ subject: 'Strangers', members: [stranger, host] }).jid
+  const forgeries = Array.from({ length: CHILDREN }, forgery)
+  const groupGap = makeGroupGap()
+  let device: ClientDevice
+  let timer: NodeJS.Timeout | undefined
+  let written = 0
+
+  function write(content: BinaryNode[], attrs: BinaryNode['attrs'] = {}): string {
+    const [id, t] = [`STRANGER${++written}`, `${Math.floor(Date.now() / 1000)}`]
+    device.deliver({ tag: 'message', attrs: { id, t, type: 'text', from: stranger.pn, ...attrs }, content })
+    return id
+  }
+  const text = () => phone.encrypt({ conversation: 'Hello' }, device)
+
+  /** Waits until the host has come to an honest message behind all the others, and fails unless it could read it. */
+  async function catchUp(): Promise<void> {
+    const id = write([await text()])
+    let receipt: BinaryNode | undefined
+    while (!receipt) {
+      await sleep(20)
+      receipt = service.received('receipt').find(stanza => stanza?.attrs.id === id)
+    }
+    if (receipt.attrs.type === 'retry') throw new Error("the host could not read the stranger's text")
+  }
+
+  const attacks: Record<Attack, () => Promise<string>> = {
+    forgeries: async () => write(forgeries),
+    'text and forgeries': async () => write([await text(), ...forgeries]),
+    async 'group gaps'() {
+      const { distribution, message } = groupGap(written)
+      const senderKeyDistributionMessage = { groupId: group, axolotlSenderKeyDistributionMessage: distribution }
+      const senderKey = await phone.encrypt({ senderKeyDistributionMessage }, device)
+      return write([senderKey, message, ...forgeries], { from: group, participant: stranger.pn })
+    },
+  }
+
+  return {
+    async scan(qr) {
+      device = await host.scan(qr)
+    },
+    guests: () => guests.map(({ pn }) => pn),
+    async beginSessions() {
+      for (let session = 0; session < SESSIONS; session++) {
+        write([await phone.encrypt({ conversation: 'Hello' }, device, device.takeKeyBundle())])
+      }
+      await catchUp()
+    },
+    attack(attack) {
+      timer = setInterval(attacks[attack as Attack], 1000 / STANZAS_A_SECOND)
+    },
+    async relent() {
+      clearInterval(timer)
+      await catchUp()
+    },
+  }
+}
