@@ -1,5 +1,7 @@
 import { webcrypto } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import os from 'node:os'
 import { join } from 'node:path'
 import type { Channel } from './channel'
 import { failureText, stackOf } from './failure'
@@ -26,6 +28,9 @@ export const setupWritableTmpDir = (runtimeFolder: string): void => {
     return
   }
   for (const name of ['TMPDIR', 'TMP', 'TEMP']) process.env[name] = folder
+  // Node ignores these variables in a process that it takes for privileged (setuid, setgid, AT_SECURE)
+  os.tmpdir = () => folder
+  syncBuiltinESMExports()
 }
 
 /** The engine derives the pairing key through the process-wide cryptographic interface. */

@@ -22,5 +22,6 @@ export {
   uploadWithStreamingHttp,
 } from './media/media-upload'
 export { prepareWAMessageMedia } from './media/prepare-media-message'
+export { getTmpFilesDirectory } from './media/temporary-files'
 export { extractImageThumb, extractVideoThumb, generateProfilePicture, generateThumbnail } from './media/thumbnails'
 export { getUrlInfo } from './preview/link-preview'

@@ -4,7 +4,8 @@ import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, MediaUploadResult, WAMediaUpload } from '../../Types/message-content'
 import { inBatches } from '../../Utils/common/waiting'
 import { getUrlFromDirectPath } from '../../Utils/media/media-download'
-import { getRawMediaUploadData, removeFiles } from '../../Utils/media/media-encryption'
+import { getRawMediaUploadData } from '../../Utils/media/media-encryption'
+import { removeFiles } from '../../Utils/media/temporary-files'
 
 const UPLOAD_TIMEOUT_MS = 30_000
 

@@ -6,8 +6,9 @@ import { type Service, startService } from '../../../dev/service'
 import type { MediaDownloadOptions } from '../../Types/message-content'
 import { statusCodeOf } from '../../Types/status-error'
 import { downloadContentFromMessage } from './media-download'
-import { encryptedStream, removeFiles } from './media-encryption'
+import { encryptedStream } from './media-encryption'
 import { toBuffer } from './media-source'
+import { removeFiles } from './temporary-files'
 
 let service: Service
 beforeAll(async () => {
@@ -36,7 +37,9 @@ const download = async ({ message }: Published, options?: MediaDownloadOptions) 
 it('gives every range of a file', async () => {
   const published = await publish(36)
   const check = async (range: { startByte: number; endByte?: number }) => {
-    expect(await download(published, range)).toEqual(published.plain.subarray(range.startByte, range.endByte))
+    // An end of 0 is no end
+    const wanted = published.plain.subarray(range.startByte, range.endByte || undefined)
+    expect(await download(published, range)).toEqual(wanted)
   }
   for (let startByte = 0; startByte <= 36; startByte++) {
     const ends = Array.from({ length: 37 - startByte }, (_, length) => startByte + length)

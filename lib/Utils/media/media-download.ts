@@ -99,7 +99,7 @@ async function* cut(
 ): AsyncGenerator<Uint8Array> {
   let place = firstByte
   for await (const piece of pieces) {
-    yield piece.subarray(Math.max(0, startByte - place), endByte && Math.max(0, endByte - place))
+    yield piece.subarray(Math.max(0, startByte - place), endByte ? Math.max(0, endByte - place) : undefined)
     place += piece.length
   }
 }

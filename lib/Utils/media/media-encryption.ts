@@ -1,16 +1,14 @@
 import { createCipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
-import { type FileHandle, open, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { type FileHandle, open } from 'node:fs/promises'
 import type { Readable } from 'node:stream'
 import type { MediaType } from '../../Defaults/media'
 import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
-import { generateMessageIDV2 } from '../common/identifiers'
 import { getMediaKeys } from './media-keys'
 import { getStream } from './media-source'
+import { removeFiles, temporaryPath } from './temporary-files'
 
 export interface EncryptedMediaFile {
   mediaKey: Uint8Array
@@ -116,8 +114,6 @@ export async function getRawMediaUploadData(
   return { filePath, fileSha256: hash.digest(), fileLength }
 }
 
-const temporaryPath = (prefix: string) => join(tmpdir(), prefix + generateMessageIDV2())
-
 /** Makes files out of a stream. When that fails, none of them is left; either way nothing stays open. */
 async function makeFiles<T>(
   source: Readable,
@@ -141,10 +137,6 @@ async function makeFiles<T>(
   } finally {
     source.destroy()
   }
-}
-
-export async function removeFiles(paths: string[]): Promise<void> {
-  await Promise.all(paths.map(path => rm(path, { force: true })))
 }
 
 /** Bytes come as one piece, however many. Work on a piece of this size holds up nothing else for long. */

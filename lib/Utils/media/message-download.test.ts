@@ -3,8 +3,9 @@ import { pino } from 'pino'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { type Service, startService } from '../../../dev/service'
 import type { WAMessage } from '../../Types/message'
-import { encryptedStream, removeFiles } from './media-encryption'
+import { encryptedStream } from './media-encryption'
 import { downloadMediaMessage } from './message-download'
+import { removeFiles } from './temporary-files'
 
 let service: Service
 beforeAll(async () => {

@@ -65,10 +65,11 @@ it('goes without what it cannot find out, and keeps what it is told', async () =
   const file = randomBytes(100)
   const { imageMessage } = await prepareWAMessageMedia({ image: file, width: 5 }, { upload })
   expect([imageMessage?.width, imageMessage?.jpegThumbnail]).toEqual([5, undefined])
-  expect((await prepareWAMessageMedia({ document: file }, { upload })).documentMessage).toMatchObject({
-    fileName: 'file',
-    mimetype: 'application/pdf',
-  })
+  for (const nothing of [undefined, null as never, '']) {
+    const content = { document: file, fileName: nothing, mimetype: nothing }
+    const { documentMessage } = await prepareWAMessageMedia(content, { upload })
+    expect(documentMessage).toMatchObject({ fileName: 'file', mimetype: 'application/pdf' })
+  }
   const note = await prepareWAMessageMedia({ video: file, ptv: true, jpegThumbnail: null }, { upload })
   expect([note.ptvMessage?.mimetype, note.videoMessage]).toEqual(['video/mp4', undefined])
   await expect(prepareWAMessageMedia({ caption: 'nothing' }, { upload })).rejects.toThrow('Invalid media type')

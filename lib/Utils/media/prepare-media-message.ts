@@ -11,8 +11,9 @@ import { trimUndefined } from '../common/generics'
 import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
-import { encryptedStream, getRawMediaUploadData, removeFiles } from './media-encryption'
+import { encryptedStream, getRawMediaUploadData } from './media-encryption'
 import { keepFailure } from './media-source'
+import { removeFiles } from './temporary-files'
 import { generateThumbnail } from './thumbnails'
 
 /** Of several kinds in one content the last one counts. */
@@ -51,7 +52,13 @@ export async function prepareWAMessageMedia(
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
   if ('stream' in media) keepFailure(media.stream)
 
-  const own: OwnWords = trimUndefined({ ...content, [kind]: undefined })
+  const own: OwnWords = trimUndefined({
+    ...content,
+    [kind]: undefined,
+    // Null or empty is none, and leaves the default in place
+    mimetype: content.mimetype || undefined,
+    fileName: content.fileName || undefined,
+  })
   const file = await preparation.runExclusive(() => {
     const { signal } = options.options ?? {}
     if (signal?.aborted && 'stream' in media) media.stream.destroy()

@@ -1,16 +1,13 @@
 import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import type { MediaType } from '../../Defaults/media'
 import type { Logger } from '../../Types/logger'
 import type { WAMediaUpload } from '../../Types/message-content'
-import { generateMessageIDV2 } from '../common/identifiers'
 import { getImageProcessingLibrary, type ImageSize } from './image-library'
-import { removeFiles } from './media-encryption'
 import { getStream, toBuffer } from './media-source'
+import { removeFiles, temporaryPath } from './temporary-files'
 
 const THUMBNAIL_WIDTH = 32
 const PROFILE_PICTURE_SIDE = 640
@@ -48,7 +45,7 @@ export async function generateThumbnail(
   }
   if (mediaType !== 'video' || typeof file !== 'string') return {}
 
-  const picturePath = join(tmpdir(), `${generateMessageIDV2()}.jpg`)
+  const picturePath = `${temporaryPath()}.jpg`
   try {
     await extractVideoThumb(file, picturePath, '00:00:00', { width: THUMBNAIL_WIDTH })
     return { thumbnail: await readFile(picturePath, 'base64') }

@@ -1,0 +1,18 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { encryptedStream } from '../lib'
+import { setupWritableTmpDir } from './host'
+
+it("keeps the engine's temporary files in the runtime's folder, also where Node ignores the variables", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'runtime-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  setupWritableTmpDir(folder)
+  for (const name of ['TMPDIR', 'TMP', 'TEMP']) {
+    expect(process.env[name]).toBe(join(folder, 'tmp'))
+    vi.stubEnv(name, undefined)
+  }
+  const { encFilePath } = await encryptedStream(Buffer.from('picture'), 'image')
+  expect(dirname(encFilePath)).toBe(join(folder, 'tmp'))
+})
