@@ -1,6 +1,9 @@
+/** By name, or as pairs of name and value. */
+export type HttpHeaders = Record<string, string> | [string, string][]
+
 /** How a file is fetched from a web address. */
 export interface MediaRequestOptions {
-  headers?: Record<string, string>
+  headers?: HttpHeaders
   signal?: AbortSignal
   dispatcher?: RequestInit['dispatcher']
   /** The most bytes that a file to be sent may have when it comes from a web address. */

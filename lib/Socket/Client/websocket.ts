@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { settings } from '../../Defaults/settings'
+import { headersByName } from '../../Utils/common/http-headers'
 import { AbstractSocketClient } from './types'
 
 /** How long a link may take to close before it is cut: a dead one would never answer. */
@@ -33,7 +34,7 @@ export class WebSocketClient extends AbstractSocketClient {
     const { connectTimeoutMs, options, agent } = this.config
     const socketOptions = {
       origin: settings.origin,
-      headers: options.headers,
+      headers: headersByName(options.headers),
       handshakeTimeout: connectTimeoutMs,
       closeTimeout: CLOSE_TIMEOUT_MS,
       agent,

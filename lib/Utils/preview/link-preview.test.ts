@@ -1,7 +1,8 @@
 import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createSelfSigned } from '../../../dev/service/self-signed'
 import { trustCertificate } from '../../../dev/service/trust'
@@ -18,9 +19,11 @@ vi.mock('./public-address', async importOriginal => {
 const picture = await new Jimp({ width: 400, height: 200, color: 0x336699ff }).getBuffer('image/png')
 let pages: Record<string, string | { location: string }> = {}
 let requests: string[] = []
+let lastHeaders: IncomingHttpHeaders = {}
 const answer: RequestListener = (request, response) => {
   const path = `${request.url}`
   requests.push(path)
+  lastHeaders = request.headers
   const page = pages[path]
   if (path === '/picture.png') response.end(picture)
   else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
@@ -83,11 +86,32 @@ it('looks once for all guests, at their page and at a picture that their pages s
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
+it('keeps a whole preview for minutes, and an incomplete one for seconds', async () => {
+  const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
+  const lookAtAll = () => Promise.all(['/whole', '/down', '/late'].map(page => getUrlInfo(site + page)))
+  pages = { '/whole': withPicture('picture.png'), '/late': withPicture('late.png') }
+  await lookAtAll()
+
+  pages = { ...pages, '/down': withPicture('picture.png'), '/late.png': { location: '/picture.png' } }
+  requests = []
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + 10_000)
+  // The cache reads the clock once a millisecond
+  await setTimeout(2)
+  expect((await lookAtAll()).map(preview => !!preview?.jpegThumbnail)).toEqual([true, true, true])
+  expect(requests).not.toContain('/whole')
+})
+
 it('goes without a picture that is not there, unless it was to be sent by itself', async () => {
   pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
   const url = `${site}/lost`
   expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })
   await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
+})
+
+it('sends headers that are given as pairs', async () => {
+  await getUrlInfo(`${site}/in-hebrew`, { fetchOpts: { headers: [['Accept-Language', 'he']] } })
+  expect(lastHeaders['accept-language']).toBe('he')
 })
 
 it('follows a page within its site, and never off https', async () => {

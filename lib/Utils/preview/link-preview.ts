@@ -35,19 +35,28 @@ export async function getUrlInfo(
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
 ): Promise<UrlInfo | undefined> {
   const make = () => reading.runExclusive(() => previewPage(text, options))
-  return options.uploadImage ? make() : shareRecent(`page ${options.thumbnailWidth} ${text}`, make)
+  return options.uploadImage ? make() : shareRecent(`page ${options.thumbnailWidth} ${text}`, make, isComplete)
 }
 
-/** What was made of the pages and pictures seen last. Guests get the same link, or links to pages with one picture. */
-const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: 10 * 60_000 })
+/** What a preview lacks may be missing only for the moment: after a 503, or with a picture that came too late. */
+const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || !!info.jpegThumbnail)
 
-function shareRecent<T>(id: string, make: () => Promise<T>): Promise<T> {
+const COMPLETE_TTL_MS = 10 * 60_000
+const INCOMPLETE_TTL_MS = 3000
+
+/** What was made of the pages and pictures seen last. Guests get the same link, or links to pages with one picture. */
+const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
+
+function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
   const known = recent.get(id) as Promise<T> | undefined
   if (known) return known
   const made = make()
   recent.set(id, made)
-  // The next guest's may work
-  made.catch(() => recent.delete(id))
+  made.then(
+    result => isLasting(result) || recent.set(id, made, { ttl: INCOMPLETE_TTL_MS }),
+    // The next guest's may work
+    () => recent.delete(id),
+  )
   return made
 }
 
@@ -61,7 +70,7 @@ async function previewPage(
 
   const page = await fetchPublic(address, { ...request, limit: PAGE_LIMIT, mayFollow: isSameSite })
   if (!page || !/html/i.test(page.contentType)) return undefined
-  const { title, description, images } = readPage(page.bytes, page.contentType)
+  const { title, description, images } = await readPage(page.bytes, page.contentType, request.signal)
   if (!title) return undefined
 
   const info: UrlInfo = { 'canonical-url': page.url.href, 'matched-text': text, title, description }

@@ -2,6 +2,8 @@ import { lookup } from 'node:dns'
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
+import type { HttpHeaders } from '../../Types/http'
+import { headersByName } from '../common/http-headers'
 import { readUpTo, redirectTarget } from '../media/http-download'
 import { isPublicAddress } from './public-address'
 
@@ -13,7 +15,7 @@ export interface WebFile {
 }
 
 export interface PublicRequest {
-  headers?: Record<string, string>
+  headers?: HttpHeaders
   signal: AbortSignal
 }
 
@@ -52,8 +54,9 @@ const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMes
 
     // Both refuse an address of any other kind
     const request = url.protocol === 'https:' ? httpsRequest : httpRequest
+    const allHeaders = { ...PLAIN_REQUEST, ...headersByName(headers) }
     // A connection that was made for somebody else hasn't been checked, so none is shared
-    request(url, { headers: { ...PLAIN_REQUEST, ...headers }, signal, lookup: lookupPublic, agent: false })
+    request(url, { headers: allHeaders, signal, lookup: lookupPublic, agent: false })
       .on('response', resolve)
       .on('error', reject)
       .end()

@@ -1,3 +1,5 @@
+import { setImmediate } from 'node:timers/promises'
+
 /** What a page says of itself to those who link to it. */
 export interface PageSummary {
   title?: string
@@ -6,26 +8,45 @@ export interface PageSummary {
   images: string[]
 }
 
-/** Reads the head of a page. Pages come from anyone, so every step takes time in proportion to the page at worst. */
-export function readPage(bytes: Uint8Array, contentType: string): PageSummary {
+/** The parser's work on a tag grows with its depth, so a page that only nests would take quadratic time. */
+const MAX_DEPTH = 512
+/** The event loop gets a turn after so many characters. */
+const SLICE_LENGTH = 32 * 1024
+
+/** Reads title and meta tags. Pages come from anyone, so this takes time in proportion to the page at worst. */
+export async function readPage(bytes: Uint8Array, contentType: string, signal?: AbortSignal): Promise<PageSummary> {
+  const { Parser } = await import('htmlparser2')
   const facts = new Map<string, string>()
   const images: string[] = []
-  for (const element of decode(bytes, contentType).split('<')) {
-    const title = /^title(?:\s[^>]*)?>(.*)/is.exec(element)?.[1]
-    if (title) keepFirst(facts, 'title', title)
-    if (!/^meta\s/i.test(element)) continue
+  const keepFirst = (name: string, value: string) => facts.has(name) || facts.set(name, value)
+  let depth = 0
+  let text = ''
 
-    const attributes = new Map<string, string>()
-    for (const [, name = '', ...values] of element.matchAll(ATTRIBUTE)) {
-      keepFirst(attributes, name.toLowerCase(), values.find(value => value !== undefined) ?? '')
-    }
-    const name = (attributes.get('property') ?? attributes.get('name') ?? '').toLowerCase()
-    const content = attributes.get('content')
-    if (content && /^(og|twitter):image(:url|:src)?$/.test(name)) images.push(readText(content))
-    else if (content) keepFirst(facts, name, content)
+  const parser = new Parser({
+    onopentag(tag, { property, name = '', content }) {
+      text = ''
+      if (++depth > MAX_DEPTH) parser.pause()
+      if (tag !== 'meta' || !content) return
+      const fact = (property ?? name).toLowerCase()
+      if (/^(og|twitter):image(:url|:src)?$/.test(fact)) images.push(asShown(content))
+      else keepFirst(fact, content)
+    },
+    ontext(piece) {
+      text += piece
+    },
+    onclosetag(tag) {
+      depth--
+      if (tag === 'title' && text) keepFirst('title', text)
+    },
+  })
+  const html = decode(bytes, contentType)
+  for (let start = 0; start < html.length; start += SLICE_LENGTH) {
+    parser.write(html.slice(start, start + SLICE_LENGTH))
+    await setImmediate(undefined, { signal })
   }
+  parser.end()
 
-  const firstOf = (...names: string[]) => names.map(name => readText(facts.get(name) ?? '')).find(Boolean)
+  const firstOf = (...names: string[]) => names.map(name => asShown(facts.get(name) ?? '')).find(Boolean)
   return {
     title: firstOf('og:title', 'twitter:title', 'title'),
     description: firstOf('og:description', 'twitter:description', 'description'),
@@ -33,39 +54,24 @@ export function readPage(bytes: Uint8Array, contentType: string): PageSummary {
   }
 }
 
-const ATTRIBUTE = /(?<![\w:-])([\w:-]{1,40})\s{0,9}=\s{0,9}(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/g
-
-const keepFirst = (map: Map<string, string>, key: string, value: string) => map.has(key) || map.set(key, value)
-
 function decode(bytes: Uint8Array, contentType: string): string {
   const start = Buffer.from(bytes.subarray(0, 1024)).toString('latin1')
-  const charset = /charset=["']?([\w-]+)/i.exec(`${contentType} ${start}`)?.[1]
+  const charset = /charset=["']?([\w-]+)/i.exec(`${contentType} ${start.replace(/<!--.*?(-->|$)/gs, '')}`)?.[1]
   try {
-    return new TextDecoder(charset).decode(bytes)
+    // Unless it is streaming, Node 20 reads windows-1252 as Latin-1, which has no curly quotes or dashes
+    return new TextDecoder(charset).decode(bytes, { stream: true })
   } catch {
     return new TextDecoder().decode(bytes)
   }
 }
 
-const NAMED = new Map([
-  ['amp', '&'],
-  ['lt', '<'],
-  ['gt', '>'],
-  ['quot', '"'],
-  ['apos', "'"],
-  ['nbsp', ' '],
-])
 const MAX_LENGTH = 1000
 
-/** Text as it is shown: characters for their names and numbers, single blanks, and not without end. */
-function readText(html: string): string {
-  // One character takes at most ten
-  const text = html
+/** With single blanks, and not without end. */
+function asShown(text: string): string {
+  const tidy = text
     .slice(0, 10 * MAX_LENGTH)
-    .replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,6}));/gi, (whole, decimal, hex, name) => {
-      if (name) return NAMED.get(name.toLowerCase()) ?? whole
-      const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)
-      return code <= 0x10ffff ? String.fromCodePoint(code) : whole
-    })
-  return [...text.replace(/\s+/g, ' ').trim()].slice(0, MAX_LENGTH).join('')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return [...tidy].slice(0, MAX_LENGTH).join('')
 }

@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { readPage } from './web-page'
+
+const read = (html: string) => readPage(Buffer.from(html, 'latin1'), 'text/html')
+
+it.each([
+  ['named characters', '<title>Ren&eacute;e &ndash; you&rsquo;re invited</title>', 'Renée – you’re invited'],
+  ['"<" in a title', '<title>Anna <3 Levi</title>', 'Anna <3 Levi'],
+  ['"<" and ">" in an attribute', '<meta property="og:title" content="Anna <3 Levi ->">', 'Anna <3 Levi ->'],
+  ['a tag in a comment', '<!-- <meta property=og:title content=Old> --><title>New</title>', 'New'],
+  ['a tag in a script', '<script>"<title>Code</title>"</script><title>Party</title>', 'Party'],
+  ['a second title', '<title>Party</title><svg><title>Icon</title></svg>', 'Party'],
+  ['a character that is escaped twice', '<title>&amp;lt;</title>', '&lt;'],
+  ['a legacy charset', '<meta charset=windows-1252><title>Ren\xe9e\x92s</title>', 'Renée’s'],
+  ['a charset in a comment', '<!-- <meta charset=windows-1252> --><title>Ren\xc3\xa9e</title>', 'Renée'],
+  ['nesting without end', `<title>Top</title>${'<b>'.repeat(5000)}<meta property=og:title content=Deep>`, 'Top'],
+])('reads the title of a page with %s', async (_, html, title) => {
+  expect((await read(html)).title).toBe(title)
+})
