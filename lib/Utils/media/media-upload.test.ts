@@ -5,8 +5,10 @@ import { Agent, createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { setImmediate } from 'node:timers/promises'
 import { pino } from 'pino'
-import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startService } from '../../../dev/service'
 import { createSelfSigned } from '../../../dev/service/self-signed'
 import type { SocketConfig } from '../../Types/config'
@@ -37,14 +39,39 @@ beforeEach(() => {
 const fetchDispatcher = () => Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1')) as object
 
 async function upload(config: Partial<SocketConfig> = {}) {
-  const file = randomBytes(8_000_000)
+  // Only a host that stalls needs a time limit, and more bytes than the kernel's buffers take
+  const stalls = first.fault === 'stall'
+  const file = randomBytes(stalls ? 8_000_000 : 100_000)
   const path = join(folder, 'file')
   await writeFile(path, file)
   const send = getWAUploadToServer({ customUploadHosts: [], logger, options: {}, ...config }, refreshMediaConn)
   const fileEncSha256B64 = createHash('sha256').update(file).digest('base64')
-  const { mediaUrl, directPath } = await send(path, { mediaType: 'sticker', fileEncSha256B64, timeoutMs: 300 })
+  const sending = send(path, { mediaType: 'sticker', fileEncSha256B64, timeoutMs: stalls ? 300 : undefined })
+  const { mediaUrl, directPath } = await (stalls ? outwaitStalls(sending) : sending)
   expect(service.files.get(directPath!)?.equals(file)).toBe(true)
   return new URL(mediaUrl!)
+}
+
+/** Stops the clock that uploads are timed by, and lets `step` move it until they have ended. */
+async function withClock<T>(uploads: Promise<T>, step: () => void): Promise<T> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  const ended = uploads.then(
+    () => true,
+    () => true,
+  )
+  while (!(await Promise.race([ended, setImmediate(false)]))) step()
+  vi.useRealTimers()
+  return uploads
+}
+
+/** Time passes only while a stalling host is being waited for, so a healthy one is never late on a busy machine. */
+function outwaitStalls<T>(sending: Promise<T>): Promise<T> {
+  const stalled = () => [first, second].flatMap(host => (host.fault === 'stall' ? host.requests : [])).length
+  let seen = stalled()
+  return withClock(sending, () => {
+    if (stalled() > seen) vi.advanceTimersByTime(300)
+    seen = stalled()
+  })
 }
 
 it('uploads to the first host, with a credential and a token in the address', async () => {
@@ -116,4 +143,57 @@ it('tries again when a kept connection turns out to be closed', async () => {
   }
   host.close()
   host.closeAllConnections()
+})
+
+/** A host behind a slow link. As with the kernel's buffers, the sender is rid of its bytes long before they arrive. */
+async function uploadSlowly(sizes: number[], bytesPerSecond: (arrived: number) => number) {
+  const { key, certificate } = createSelfSigned()
+  const underWay = new Set<{ left: number; answer: () => void }>()
+  const seen = { posts: 0, arrived: 0, mostAtOnce: 0, seconds: 0 }
+  const host = createServer({ key, cert: certificate }, async (request, response) => {
+    seen.posts++
+    underWay.add({ left: (await buffer(request)).length, answer: () => response.end('{"url":"taken"}') })
+  }).listen(0, '127.0.0.1')
+  await once(host, 'listening')
+  onTestFinished(() => host.close().closeAllConnections())
+
+  for (const size of new Set(sizes)) await writeFile(join(folder, `${size}`), Buffer.alloc(size))
+  const hosts = [{ hostname: `127.0.0.1:${(host.address() as AddressInfo).port}` }]
+  const fetchAgent = new Agent({ rejectUnauthorized: false })
+  const connection = { auth: '', ttl: 300, hosts, fetchDate: new Date() }
+  const send = getWAUploadToServer({ customUploadHosts: [], fetchAgent, logger, options: {} }, async () => connection)
+  const uploads = sizes.map(size => send(join(folder, `${size}`), { mediaType: 'image', fileEncSha256B64: '' }))
+
+  const results = await withClock(Promise.allSettled(uploads), () => {
+    if (!underWay.size) return
+    vi.advanceTimersByTime(1000)
+    seen.seconds++
+    seen.mostAtOnce = Math.max(seen.mostAtOnce, underWay.size)
+    const share = bytesPerSecond(seen.arrived) / underWay.size
+    for (const file of underWay) {
+      file.left -= share
+      if (file.left > 0) continue
+      underWay.delete(file)
+      seen.arrived++
+      file.answer()
+    }
+  })
+  return { ...seen, failed: results.filter(({ status }) => status === 'rejected').length }
+}
+
+const KBIT_100 = 12_000
+const pictures = (count: number) => Array<number>(count).fill(200_000)
+
+it.each<[string, number[], (arrived: number) => number, object]>([
+  ['16 pictures, one after another', pictures(16), () => KBIT_100, { mostAtOnce: 1 }],
+  ['a photo that takes minutes', [3_000_000], () => KBIT_100, {}],
+  ['the rest of a batch that began on a fast link', pictures(32), arrived => (arrived < 16 ? 1e9 : KBIT_100), {}],
+])('sends at 100 kbit/s %s, each once', async (_, sizes, speed, more) => {
+  expect(await uploadSlowly(sizes, speed)).toMatchObject({ failed: 0, posts: sizes.length, ...more })
+})
+
+it('leaves a host that has stopped', async () => {
+  const { failed, seconds } = await uploadSlowly(pictures(1), () => 0)
+  expect(failed).toBe(1)
+  expect(seconds).toBeLessThan(100)
 })

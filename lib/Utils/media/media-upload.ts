@@ -10,6 +10,7 @@ import type { Logger } from '../../Types/logger'
 import type { MediaConn, MediaUploadFunction } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
 import { IDLE_LIMIT_MS, readUpTo, redirectTarget } from './http-download'
+import { drainTimeMs, makeUplink } from './uplink'
 
 /** What a media host says of a file that it has taken. */
 interface UploadReply {
@@ -34,7 +35,17 @@ export function getWAUploadToServer(
   }: Pick<SocketConfig, 'customUploadHosts' | 'fetchAgent' | 'logger' | 'options'>,
   refreshMediaConn: (forceGet: boolean) => Promise<MediaConn>,
 ): MediaUploadFunction {
-  return async (filePath, { mediaType, fileEncSha256B64, timeoutMs }) => {
+  const uplink = makeUplink()
+  return async (filePath, file) => {
+    const { size } = await stat(filePath)
+    return uplink.run(size, () => tryHosts(filePath, size, file))
+  }
+
+  async function tryHosts(
+    filePath: string,
+    size: number,
+    { mediaType, fileEncSha256B64, timeoutMs }: Parameters<MediaUploadFunction>[1],
+  ): ReturnType<MediaUploadFunction> {
     let connection = await refreshMediaConn(false)
     const hosts = [...customUploadHosts, ...connection.hosts]
     const token = encodeBase64EncodedStringForUpload(fileEncSha256B64)
@@ -49,8 +60,10 @@ export function getWAUploadToServer(
         const url = new URL(`https://${hostname}${MEDIA_PATH_MAP[mediaType]}/${token}`)
         url.search = `auth=${encodeURIComponent(connection.auth)}&token=${token}`
         const upload = { url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal }
-        reply = await uploadMedia(upload, logger)
+        const start = performance.now()
+        reply = await uploadMedia({ ...upload, bytesInFlight: uplink.bytesInFlight }, logger)
         if (reply?.url || reply?.direct_path) {
+          uplink.noteArrival(size, performance.now() - start)
           const { url: mediaUrl, direct_path: directPath, meta_hmac, fbid, ts } = reply
           return { mediaUrl, directPath, meta_hmac, fbid, ts }
         }
@@ -75,6 +88,8 @@ interface Upload {
   timeoutMs?: number
   agent?: Agent | Dispatcher
   signal?: AbortSignal
+  /** The size of all files that share the link now, this one included. */
+  bytesInFlight?: () => number
 }
 
 /** What connections are made through by `fetch`, which has no use for the other client's agents, nor they for it. */
@@ -108,18 +123,13 @@ function readReply(text: string): UploadReply | undefined {
 }
 
 /** It holds what it has sent in memory until the host has answered, and can't send a file again after a redirect. */
-export async function uploadWithFetch({
-  url,
-  filePath,
-  headers,
-  timeoutMs,
-  agent,
-  signal,
-}: Upload): Promise<UploadReply | undefined> {
+export async function uploadWithFetch(upload: Upload): Promise<UploadReply | undefined> {
+  const { url, filePath, headers, timeoutMs, agent, signal } = upload
+  const { size } = await stat(filePath)
   const request = new AbortController()
-  const limit = setTimeout(() => request.abort(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
+  const stall = watchForStall(upload, size, error => request.abort(error))
   // A limit that the caller sets is for the whole upload
-  const pieces = readPieces(filePath, () => timeoutMs || limit.refresh())
+  const pieces = readPieces(filePath, () => timeoutMs || stall.restart())
   try {
     const response = await fetch(url, {
       method: 'POST',
@@ -132,7 +142,7 @@ export async function uploadWithFetch({
     })
     return response.body ? readReply((await readUpTo(response.body, MAX_REPLY_LENGTH)).toString()) : undefined
   } finally {
-    clearTimeout(limit)
+    stall.stop()
     request.abort()
     // It would read on to the end of the file, for nobody
     await pieces.return()
@@ -140,7 +150,7 @@ export async function uploadWithFetch({
 }
 
 async function post(upload: Upload): Promise<{ statusCode?: number; location?: string; text: string }> {
-  const { url, filePath, headers, timeoutMs, agent, signal } = upload
+  const { url, filePath, headers, agent, signal } = upload
   const { size } = await stat(filePath)
   const request = httpsRequest(url, {
     method: 'POST',
@@ -149,16 +159,13 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
     signal,
   })
   // The platform's own limit lets a connection that has stopped in the middle of a file stand still for twice as long
-  const standstill = setTimeout(() => request.destroy(new Error('Upload timeout')), timeoutMs || IDLE_LIMIT_MS)
+  const stall = watchForStall(upload, size, error => request.destroy(error))
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       request.once('response', resolve)
       // Two ends to watch: the pipeline fails while the file is on its way, the request also after that
       request.on('error', reject)
-      pipeline(
-        readPieces(filePath, () => standstill.refresh(), size),
-        request,
-      ).catch(reject)
+      pipeline(readPieces(filePath, stall.restart, size), request).catch(reject)
     })
     const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
     return { statusCode: response.statusCode, location: response.headers.location, text }
@@ -167,9 +174,33 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
     if (request.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET') return post(upload)
     throw error
   } finally {
-    clearTimeout(standstill)
+    stall.stop()
     // A host may answer before it has the whole file; the rest stays here
     request.destroy()
+  }
+}
+
+/**
+ * The inactivity timeout. Progress can only be seen as far as the kernel's send buffer, so unless the caller has set a
+ * limit, what may still lie there is given the time to leave on the slowest link.
+ */
+function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort: (error: Error) => void) {
+  let timer: NodeJS.Timeout | undefined
+  let stopped = false
+  const after = (ms: number, then: () => void) => {
+    clearTimeout(timer)
+    if (!stopped) timer = setTimeout(then, ms)
+  }
+  const giveUp = () => abort(new Error('Upload timeout'))
+  const awaitDrain = () => after(drainTimeMs(bytesInFlight?.() ?? size), giveUp)
+  const restart = () => (timeoutMs ? after(timeoutMs, giveUp) : after(IDLE_LIMIT_MS, awaitDrain))
+  restart()
+  return {
+    restart,
+    stop(): void {
+      stopped = true
+      clearTimeout(timer)
+    },
   }
 }
 
