@@ -2,15 +2,30 @@
  * Builds the phone's one file, dist/runtime.cjs. The engine lies in it as text, which is compiled when the first
  * session starts: as code it would take longer to read than all else that comes before "boot".
  */
+import { fileURLToPath } from 'node:url'
 import { type BuildOptions, build } from 'esbuild'
+import { jpegDecoderWasm, workerSource } from '../lib/Utils/media/picture-worker-files'
 
 const options: BuildOptions = { bundle: true, minify: true, platform: 'node', target: 'node20', external: ['sharp'] }
+
+const worker = await build({ ...options, entryPoints: [fileURLToPath(workerSource)], write: false })
+
+const inlineWorkerFiles = `
+  export const workerSource = ${JSON.stringify(worker.outputFiles[0]!.text)}
+  export const jpegDecoderWasm = Buffer.from('${Buffer.from(jpegDecoderWasm).toString('base64')}', 'base64')
+`
 
 const engine = await build({
   ...options,
   // Behind a `require` each module is compiled by itself, which takes less memory than all of them at once
   stdin: { contents: "module.exports = require('./engine')", resolveDir: import.meta.dirname },
   write: false,
+  plugins: [
+    {
+      name: 'picture worker inlined',
+      setup: ({ onLoad }) => onLoad({ filter: /picture-worker-files\.ts$/ }, () => ({ contents: inlineWorkerFiles })),
+    },
+  ],
 })
 
 const compileEngine = `

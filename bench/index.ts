@@ -8,7 +8,7 @@ import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Measurement } from './measure'
 
-const notSubjects = ['index.ts', 'measure.ts', 'party.ts']
+const notSubjects = ['index.ts', 'measure.ts', 'party.ts', 'watch.ts']
 
 const allSubjects = () =>
   readdirSync(new URL('.', import.meta.url))

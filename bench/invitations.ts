@@ -1,14 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
-import { type Payload, type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
+import type { Payload, RuntimeProcess } from '../dev/runtime-process'
 import type { Service } from '../dev/service'
 import type { SignalDataSet } from '../lib'
 import type { Measurement } from './measure'
 import { connectLinked, type Party, type PartyCommands, startParty } from './party'
+import { startWatchedRuntime, watched } from './watch'
 
 const GUESTS = 1000
 /** Invitations and what they are held against take turns, so that a busy machine slows both. */
@@ -62,11 +63,7 @@ async function measureTexts(folder: string, party: Party): Promise<Measurement[]
 
 /** All pictures at once, through the built runtime, on a phone that lets it open few files. */
 async function measurePictures(place: string, party: Party): Promise<Measurement[]> {
-  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
-  mkdirSync(place)
-  const watch = join(place, 'watch.cjs')
-  writeFileSync(watch, WATCH)
-  const runtime = startRuntimeProcess(place, { ...party.environment, NODE_OPTIONS: `--require ${watch}` })
+  const runtime = startWatchedRuntime(place, party.environment)
   try {
     await runtime.event('boot')
     execFileSync('prlimit', ['--pid', `${runtime.child.pid}`, `--nofile=${OPEN_FILES}`])
@@ -109,27 +106,6 @@ const collect = (runtime: RuntimeProcess, wanted: string, count: number): Promis
       if (name === wanted && found.push(payload) === count) done(found)
     })
   })
-
-/** Goes into the runtime: tells the most memory and the longest standstill of the event loop since it was last asked. */
-const WATCH = `
-  const delay = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  let resident = 0
-  const look = () => { resident = Math.max(resident, process.memoryUsage.rss()) }
-  setInterval(look, 10).unref()
-  process.on('SIGUSR2', () => {
-    look()
-    console.log(JSON.stringify({ name: 'watched', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
-    delay.reset()
-    resident = 0
-  })
-`
-
-async function watched(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
-  const answer = runtime.event('watched')
-  runtime.child.kill('SIGUSR2')
-  return (await answer) as { held: number; resident: number }
-}
 
 /** 200 kB, since noise can't be compressed. */
 function makePicture(): Buffer {

@@ -1,12 +1,8 @@
 import { StatusError } from '../../Types/status-error'
 import { loadOptionalModule } from './optional-module'
+import { type ImageSize, liesOnItsSide, type PictureHeader, readPictureHeader } from './picture-header'
 
-export interface ImageSize {
-  width: number
-  height: number
-}
-
-/** What pictures are scaled with. Both give a JPEG, small rather than fine. */
+/** What pictures are scaled with. Both give a JPEG, small rather than fine, with white for what was transparent. */
 export interface ImageLibrary {
   /** Scales a picture to that width, and tells its own size as it is shown. */
   scale(image: Uint8Array, width: number): Promise<{ buffer: Buffer; original: ImageSize }>
@@ -18,7 +14,7 @@ const QUALITY = 50
 
 let library: Promise<ImageLibrary> | undefined
 
-/** The fast library where the device has it, else the one that needs nothing but JavaScript. */
+/** The fast library where the device has it, else the one that needs no native code. */
 export function getImageProcessingLibrary(): Promise<ImageLibrary> {
   library ??= withSharp()
     .catch(withJimp)
@@ -33,6 +29,7 @@ interface Sharp {
   metadata(): Promise<ImageSize & { orientation?: number }>
   /** Turns the picture as its camera was held. */
   rotate(): Sharp
+  flatten(options: { background: string }): Sharp
   resize(width: number, height?: number): Sharp
   jpeg(options: { quality: number }): Sharp
   toBuffer(): Promise<Buffer>
@@ -40,38 +37,42 @@ interface Sharp {
 
 async function withSharp(): Promise<ImageLibrary> {
   const sharp: (image: Uint8Array) => Sharp = (await loadOptionalModule('sharp')).default
+  const resize = (image: Uint8Array, width: number, height?: number) =>
+    sharp(image).rotate().flatten({ background: 'white' }).resize(width, height).jpeg({ quality: QUALITY }).toBuffer()
   return {
     async scale(image, width) {
-      const { width: across, height: down, orientation = 1 } = await sharp(image).metadata()
-      const buffer = await sharp(image).rotate().resize(width).jpeg({ quality: QUALITY }).toBuffer()
-      const liesOnItsSide = orientation >= 5
-      return { buffer, original: liesOnItsSide ? { width: down, height: across } : { width: across, height: down } }
+      const { width: across, height: down, orientation } = await sharp(image).metadata()
+      const original = liesOnItsSide(orientation) ? { width: down, height: across } : { width: across, height: down }
+      return { buffer: await resize(image, width), original }
     },
-    fill: (image, { width, height }) =>
-      sharp(image).rotate().resize(width, height).jpeg({ quality: QUALITY }).toBuffer(),
+    fill: (image, { width, height }) => resize(image, width, height),
   }
 }
 
 async function withJimp(): Promise<ImageLibrary> {
-  const { Jimp, ResizeStrategy } = await import('./jimp')
-  const mode = ResizeStrategy.BILINEAR
-  const read = (image: Uint8Array) => Jimp.read(Buffer.from(image.buffer, image.byteOffset, image.length))
+  const { scaleInWorker } = await import('./scale-in-worker')
   return {
     async scale(image, width) {
-      const picture = await read(image)
-      const original = { width: picture.width, height: picture.height }
-      return {
-        buffer: await picture.resize({ w: width, mode }).getBuffer('image/jpeg', { quality: QUALITY }),
-        original,
-      }
+      const { format, size: original } = requireDecodable(image)
+      const size = { width, height: Math.round((width * original.height) / original.width) || 1 }
+      requireFewPixels(size)
+      return { buffer: await scaleInWorker({ image, format, size, quality: QUALITY }), original }
     },
-    async fill(image, { width, height }) {
-      const picture = await read(image)
-      const side = Math.min(picture.width, picture.height)
-      return picture
-        .crop({ x: 0, y: 0, w: side, h: side })
-        .resize({ w: width, h: height, mode })
-        .getBuffer('image/jpeg', { quality: QUALITY })
-    },
+    fill: async (image, size) =>
+      scaleInWorker({ image, format: requireDecodable(image).format, size, cropToSquare: true, quality: QUALITY }),
   }
+}
+
+function requireDecodable(image: Uint8Array): PictureHeader {
+  const header = readPictureHeader(image)
+  if (!header || header.format === 'webp') throw new Error("The picture's format can't be decoded")
+  requireFewPixels(header.size)
+  return header
+}
+
+/** Without sharp a picture is decoded whole, and a phone has no memory for more. */
+const MAX_PIXELS = 16_000_000
+
+function requireFewPixels({ width, height }: ImageSize): void {
+  if (width * height > MAX_PIXELS) throw new Error(`The picture has too many pixels (${width} x ${height})`)
 }

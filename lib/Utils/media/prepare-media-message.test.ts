@@ -14,10 +14,12 @@ import type {
   MediaUploadFunction,
 } from '../../Types/message-content'
 import { makeTimedCache } from '../common/timed-cache'
+import { getImageProcessingLibrary } from './image-library'
 import { Jimp } from './jimp'
 import { downloadContentFromMessage } from './media-download'
 import { toBuffer } from './media-source'
 import { prepareWAMessageMedia } from './prepare-media-message'
+import { withClaimedSize } from './test-pictures'
 
 const service = await startService()
 afterAll(() => service.stop())
@@ -75,6 +77,12 @@ it('goes without what it cannot find out, and keeps what it is told', async () =
   await expect(prepareWAMessageMedia({ caption: 'nothing' }, { upload })).rejects.toThrow('Invalid media type')
 })
 
+it('tells the size of a picture that is too large for a thumbnail', async () => {
+  const image = withClaimedSize(await makePicture(0x336699ff), 8160, 6120)
+  const { imageMessage } = await prepareWAMessageMedia({ image }, { upload })
+  expect([imageMessage?.width, imageMessage?.height, imageMessage?.jpegThumbnail]).toEqual([8160, 6120, undefined])
+})
+
 it('remembers what is true of a file, not what was said with it, and keeps plain uploads apart', async () => {
   const path = join(folder, 'picture.jpg')
   writeFileSync(path, await makePicture(0xff0000ff))
@@ -98,7 +106,7 @@ it('remembers what is true of a file, not what was said with it, and keeps plain
 
 it('prepares a few of many at once, and scales the same picture once', async () => {
   const picture = await makePicture(0x00ff00ff)
-  const read = vi.spyOn(Jimp, 'read')
+  const scale = vi.spyOn(await getImageProcessingLibrary(), 'scale')
   let running = 0
   let most = 0
   const slowUpload: MediaUploadFunction = async () => {
@@ -112,7 +120,7 @@ it('prepares a few of many at once, and scales the same picture once', async () 
   )
   expect(new Set(messages.map(({ imageMessage }) => `${imageMessage?.mediaKey}`)).size).toBe(50)
   expect(messages.every(({ imageMessage }) => imageMessage?.jpegThumbnail?.length)).toBe(true)
-  expect(read).toHaveBeenCalledTimes(1)
+  expect(scale).toHaveBeenCalledTimes(1)
   expect(most).toBeGreaterThan(1)
   expect(most).toBeLessThan(20)
 })

@@ -13,8 +13,9 @@ import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
 import { keepFailure } from './media-source'
+import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
-import { generateThumbnail } from './thumbnails'
+import { generateThumbnail, readAll } from './thumbnails'
 
 /** Of several kinds in one content the last one counts. */
 const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
@@ -179,8 +180,8 @@ async function uploadEncrypted(
 }
 
 /**
- * What was found out of the files sent last, also when that was nothing. Opening a picture or a voice note holds up
- * everything else, and all guests get the same one.
+ * What was found out of the files sent last, also when that was nothing. Decoding a picture or a voice note is costly,
+ * and all guests get the same one.
  */
 const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
 
@@ -193,7 +194,10 @@ async function describeFile(
   const description: FileDescription = {}
   try {
     if (wanted.thumbnail) {
-      const { thumbnail, originalImageDimensions } = await generateThumbnail(file, kind, { logger })
+      const picture = kind === 'image' ? await readAll(file) : undefined
+      // The size is known also of a picture that can't be decoded
+      if (picture) Object.assign(description, readPictureHeader(picture)?.size)
+      const { thumbnail, originalImageDimensions } = await generateThumbnail(picture ?? file, kind, { logger })
       if (thumbnail) description.jpegThumbnail = Buffer.from(thumbnail, 'base64')
       if (originalImageDimensions) {
         Object.assign(description, originalImageDimensions)

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { Jimp } from './jimp'
+import { decompressionBomb, withClaimedSize, withOrientation } from './test-pictures'
 import { extractImageThumb, generateProfilePicture, generateThumbnail } from './thumbnails'
 
 const RED = 0xff0000ff
@@ -29,6 +30,32 @@ it('fills a profile picture with the square at the left', async () => {
     width: 300,
     height: 640,
   })
+})
+
+it('shows a photo as the camera was held', async () => {
+  const photo = await (await Jimp.read(await picture(128, 64))).getBuffer('image/jpeg')
+  // A quarter turn clockwise: what is stored at the left is shown at the top
+  const { buffer, original } = await extractImageThumb(withOrientation(photo, 6))
+  const small = await Jimp.read(buffer)
+  expect([original, small.width, small.height]).toEqual([{ width: 64, height: 128 }, 32, 64])
+  expect([4, 60].map(y => small.getPixelColor(16, y) >>> 24 > 128)).toEqual([true, false])
+})
+
+it.each(['image/png', 'image/gif'] as const)('gives a transparent %s a white ground', async type => {
+  const image = await new Jimp({ width: 64, height: 64 }).getBuffer(type)
+  for (const jpeg of [(await extractImageThumb(image)).buffer, (await generateProfilePicture(image)).img]) {
+    expect((await Jimp.read(jpeg)).getPixelColor(9, 9)).toBe(0xffffffff)
+  }
+})
+
+it('refuses what it cannot or should not decode, and goes on with the next picture', async () => {
+  const jpeg = await new Jimp({ width: 64, height: 64 }).getBuffer('image/jpeg')
+  await expect(extractImageThumb(jpeg.subarray(0, 200))).rejects.toThrow()
+  await expect(extractImageThumb(withClaimedSize(jpeg, 4001, 4000))).rejects.toThrow('too many pixels')
+  // Small itself, but not at a width of 192
+  await expect(extractImageThumb(withClaimedSize(jpeg, 1, 4000), 192)).rejects.toThrow('too many pixels')
+  await expect(extractImageThumb(decompressionBomb())).rejects.toThrow('too much memory')
+  expect((await extractImageThumb(jpeg)).original).toEqual({ width: 64, height: 64 })
 })
 
 it('does without the picture of a video that cannot be read', async () => {

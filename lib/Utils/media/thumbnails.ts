@@ -5,8 +5,9 @@ import { promisify } from 'node:util'
 import type { MediaType } from '../../Defaults/media'
 import type { Logger } from '../../Types/logger'
 import type { WAMediaUpload } from '../../Types/message-content'
-import { getImageProcessingLibrary, type ImageSize } from './image-library'
+import { getImageProcessingLibrary } from './image-library'
 import { getStream, toBuffer } from './media-source'
+import type { ImageSize } from './picture-header'
 import { removeFiles, temporaryPath } from './temporary-files'
 
 const THUMBNAIL_WIDTH = 32

@@ -3,7 +3,7 @@ import { LRUCache } from 'lru-cache'
 import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, UrlInfo } from '../../Types/message-content'
-import { pictureSize } from '../media/picture-size'
+import { readPictureHeader } from '../media/picture-header'
 import { prepareWAMessageMedia } from '../media/prepare-media-message'
 import { extractImageThumb } from '../media/thumbnails'
 import { fetchPublic, type PublicRequest } from './public-web'
@@ -105,7 +105,9 @@ async function uploadPicture(
 ): Promise<UrlInfo['highQualityThumbnail']> {
   const bytes = await fetchPicture(image, request)
   // With null it goes up without being opened here
-  const content = isSmall(bytes) ? { image: bytes } : { image: bytes, jpegThumbnail: null }
+  const content = isSmall(bytes)
+    ? { image: bytes }
+    : { image: bytes, jpegThumbnail: null, ...readPictureHeader(bytes)?.size }
   const { imageMessage } = await prepareWAMessageMedia(content, { upload, mediaTypeOverride: 'thumbnail-link', logger })
   return imageMessage ?? undefined
 }
@@ -118,7 +120,7 @@ async function fetchPicture(image: URL, request: PublicRequest): Promise<Uint8Ar
 
 /** Does it unfold to so few pixels that it can be scaled here? */
 function isSmall(picture: Uint8Array): boolean {
-  const size = pictureSize(picture)
+  const size = readPictureHeader(picture)?.size
   return !!size && size.width * size.height <= PIXEL_LIMIT
 }
 

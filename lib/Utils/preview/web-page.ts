@@ -11,7 +11,7 @@ export interface PageSummary {
 /** The parser's work on a tag grows with its depth, so a page that only nests would take quadratic time. */
 const MAX_DEPTH = 512
 /** The event loop gets a turn after so many characters. */
-const SLICE_LENGTH = 32 * 1024
+const SLICE_LENGTH = 16 * 1024
 
 /** Reads title and meta tags. Pages come from anyone, so this takes time in proportion to the page at worst. */
 export async function readPage(bytes: Uint8Array, contentType: string, signal?: AbortSignal): Promise<PageSummary> {

@@ -1,12 +1,11 @@
+// @ts-check
 import { createJimp } from '@jimp/core'
-import bmp, { msBmp } from '@jimp/js-bmp'
+import bmp from '@jimp/js-bmp'
 import gif from '@jimp/js-gif'
 import jpeg from '@jimp/js-jpeg'
 import png from '@jimp/js-png'
 import { methods as crop } from '@jimp/plugin-crop'
 import { methods as resize } from '@jimp/plugin-resize'
 
-export { ResizeStrategy } from '@jimp/plugin-resize'
-
 /** The image library with the parts that are used here. The whole takes twice the memory and the time to load. */
-export const Jimp = createJimp({ formats: [bmp, msBmp, gif, jpeg, png], plugins: [crop, resize] })
+export const Jimp = createJimp({ formats: [bmp, gif, jpeg, png], plugins: [crop, resize] })

@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { seededRandom } from '../dev/random'
+import { startService } from '../dev/service'
+import { Jimp } from '../lib/Utils/media/jimp'
+import type { Measurement } from './measure'
+import { startWatchedRuntime, watched } from './watch'
+
+const [WIDTH, HEIGHT] = [4000, 3000]
+
+/** The first invitation with a photo from the phone's camera, through the built runtime, which has no sharp beside it. */
+export default async function measurePhoto(): Promise<Measurement[]> {
+  const imageBase64 = (await makePhoto()).toString('base64')
+  const place = mkdtempSync(join(tmpdir(), 'photo-'))
+  const service = await startService()
+  const guest = service.addAccount({ phone: '972500000001' })
+  const runtime = startWatchedRuntime(place, service.environment)
+  try {
+    await runtime.event('boot')
+    const shown = runtime.event('connection-update', 'qr')
+    const ready = runtime.event('ready')
+    runtime.command('start')
+    await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
+    await ready
+    // What the pairing has left behind is not to be credited to the photo when it is collected
+    await sleep(10_000)
+
+    await watched(runtime)
+    const before = await watched(runtime)
+    const { ok, error } = await runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', imageBase64 })
+    if (!ok) throw new Error(`the photo was not sent: ${error}`)
+    await sleep(10_000)
+    const { held } = await watched(runtime)
+    const after = await watched(runtime)
+
+    const [reading] = await guest.hasRead(1)
+    const { jpegThumbnail, width, height } = reading?.message.imageMessage ?? {}
+    const missing = [jpegThumbnail?.length, width === WIDTH && height === HEIGHT].filter(arrived => !arrived)
+    return [
+      { name: 'missing, of thumbnail and size', ratio: missing.length, limit: 0 },
+      { name: 'event loop held, in ms', ratio: held, limit: 100 },
+      { name: 'MB more than before, 10 s later', ratio: after.resident - before.resident, limit: 60 },
+    ]
+  } finally {
+    await runtime.kill()
+    await service.stop()
+    rmSync(place, { recursive: true, force: true })
+  }
+}
+
+/** 12 megapixels of gradients, with enough grain to take some 4 MB as a camera's do. */
+function makePhoto(): Promise<Buffer> {
+  const photo = new Jimp({ width: WIDTH, height: HEIGHT })
+  const { data } = photo.bitmap
+  const { below } = seededRandom()
+  for (let pixel = 0; pixel < WIDTH * HEIGHT; pixel++) {
+    const grain = below(24)
+    data.set([(pixel % WIDTH) / 20 + grain, pixel / WIDTH / 15 + grain, 100 + grain, 255], 4 * pixel)
+  }
+  return photo.getBuffer('image/jpeg', { quality: 88 })
+}

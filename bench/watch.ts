@@ -1,0 +1,34 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
+
+/** Builds the runtime and starts it so that `watched` can ask it. */
+export function startWatchedRuntime(place: string, environment: Record<string, string>): RuntimeProcess {
+  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
+  mkdirSync(place, { recursive: true })
+  const watch = join(place, 'watch.cjs')
+  writeFileSync(watch, WATCH)
+  return startRuntimeProcess(place, { ...environment, NODE_OPTIONS: `--require ${watch}` })
+}
+
+/** Goes into the runtime: tells the most memory and the longest standstill of the event loop since it was last asked. */
+const WATCH = `
+  const delay = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  let resident = 0
+  const look = () => { resident = Math.max(resident, process.memoryUsage.rss()) }
+  setInterval(look, 10).unref()
+  process.on('SIGUSR2', () => {
+    look()
+    console.log(JSON.stringify({ name: 'watched', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
+    delay.reset()
+    resident = 0
+  })
+`
+
+export async function watched(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
+  const answer = runtime.event('watched')
+  runtime.child.kill('SIGUSR2')
+  return (await answer) as { held: number; resident: number }
+}

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { Jimp } from './jimp'
+import { readPictureHeader } from './picture-header'
+import { withOrientation } from './test-pictures'
+
+const picture = new Jimp({ width: 301, height: 5 })
+const jpeg = await picture.getBuffer('image/jpeg')
+const png = await picture.getBuffer('image/png')
+const webp = (header: string) => Buffer.from(header, 'base64')
+const WIDE = { width: 301, height: 5 }
+const TALL = { width: 5, height: 301 }
+
+it.each([
+  ['jpeg', 'plain', jpeg, WIDE],
+  ['jpeg', 'upside down', withOrientation(jpeg, 3), WIDE],
+  ['jpeg', 'on its side', withOrientation(jpeg, 6), TALL],
+  ['jpeg', 'on its side, little-endian', withOrientation(jpeg, 8, 'II'), TALL],
+  ['jpeg', 'with a fill byte', Buffer.concat([Buffer.of(0xff, 0xd8, 0xff), jpeg.subarray(2)]), WIDE],
+  ['jpeg', 'with broken EXIF', withOrientation(jpeg, 6).fill(0x7f, 16, 20), WIDE],
+  ['png', 'plain', png, WIDE],
+  ['gif', 'plain', await picture.getBuffer('image/gif'), WIDE],
+  ['bmp', 'plain', await picture.getBuffer('image/bmp'), WIDE],
+  ['webp', 'lossy', webp('UklGRlYAAABXRUJQVlA4IEoAAAAwBACdASotAQUA'), WIDE],
+  ['webp', 'lossless', webp('UklGRhwAAABXRUJQVlA4TA8AAAAvLAEBAAcQ/Y/+'), WIDE],
+  ['webp', 'extended', webp('UklGRnoAAABXRUJQVlA4WAoAAAAQAAAALAEABAAA'), WIDE],
+])('reads the size of a %s, %s, and no other when it is cut short', (format, _, bytes, size) => {
+  expect(readPictureHeader(bytes)).toEqual({ format, size })
+  for (let length = 0; length < 300; length++) {
+    expect(readPictureHeader(bytes.subarray(0, length))?.size ?? size).toEqual(size)
+  }
+})
+
+it('believes no PNG that has two headers', () => {
+  expect(readPictureHeader(Buffer.concat([png.subarray(0, 33), png.subarray(8)]))).toBeUndefined()
+})

@@ -1,0 +1,108 @@
+export interface ImageSize {
+  width: number
+  height: number
+}
+
+export interface PictureHeader {
+  format: 'jpeg' | 'png' | 'gif' | 'webp' | 'bmp'
+  /** As the picture is shown. */
+  size: ImageSize
+}
+
+/**
+ * Reads format and size of a picture without decoding it: a small file can unfold to more pixels than there is memory
+ * for. Gives nothing for another format, or a header that is broken.
+ */
+export function readPictureHeader(picture: Uint8Array): PictureHeader | undefined {
+  const bytes = Buffer.from(picture.buffer, picture.byteOffset, picture.length)
+  const start = bytes.toString('latin1', 0, 16)
+  const known = FORMATS.find(({ signature }) => start.startsWith(signature))
+  const [width = 0, height = 0] = (known && unlessCutShort(() => known.readSize(bytes))) ?? []
+  return known && width > 0 && height > 0 ? { format: known.format, size: { width, height } } : undefined
+}
+
+type Size = [width: number, height: number] | undefined
+
+const FORMATS: { format: PictureHeader['format']; signature: string; readSize: (bytes: Buffer) => Size }[] = [
+  { format: 'jpeg', signature: '\xff\xd8', readSize: jpegSize },
+  { format: 'png', signature: '\x89PNG\r\n\x1a\n\0\0\0\rIHDR', readSize: pngSize },
+  { format: 'gif', signature: 'GIF8', readSize: gif => [gif.readUInt16LE(6), gif.readUInt16LE(8)] },
+  { format: 'webp', signature: 'RIFF', readSize: webpSize },
+  // A negative height says that the rows are stored from the top
+  { format: 'bmp', signature: 'BM', readSize: bmp => [bmp.readInt32LE(18), Math.abs(bmp.readInt32LE(22))] },
+]
+
+/** A `Buffer` throws when it is read beyond its end. */
+function unlessCutShort<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+const IHDR = 0x49484452
+
+function pngSize(bytes: Buffer): Size {
+  // The decoder would go by a second header chunk, and so past any limit that was checked against the first
+  for (let chunk = 33; chunk + 8 <= bytes.length; chunk += 12 + bytes.readUInt32BE(chunk)) {
+    if (bytes.readUInt32BE(chunk + 4) === IHDR) return undefined
+  }
+  return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
+}
+
+function webpSize(bytes: Buffer): Size {
+  switch (bytes.toString('latin1', 8, 16)) {
+    case 'WEBPVP8 ':
+      return [bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff]
+    case 'WEBPVP8L':
+      return [(bytes.readUInt32LE(21) & 0x3fff) + 1, ((bytes.readUInt32LE(21) >> 14) & 0x3fff) + 1]
+    case 'WEBPVP8X':
+      return [bytes.readUIntLE(24, 3) + 1, bytes.readUIntLE(27, 3) + 1]
+    default:
+      return undefined
+  }
+}
+
+const FILL_BYTE = 0xff
+const APP1 = 0xe1
+const START_OF_FRAME = new Set([0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0xca, 0xcb, 0xcd, 0xce, 0xcf])
+const MAX_SEGMENTS = 1000
+
+/** A JPEG is a row of segments, each with its marker and length. The one that starts the frame has the size. */
+function jpegSize(bytes: Buffer): Size {
+  let orientation: number | undefined
+  for (let at = 2, count = 0; bytes[at] === 0xff && count < MAX_SEGMENTS; count++) {
+    const marker = bytes.readUInt8(at + 1)
+    if (marker === FILL_BYTE) {
+      at++
+      continue
+    }
+    const segment = bytes.subarray(at + 4, at + 2 + bytes.readUInt16BE(at + 2))
+    if (START_OF_FRAME.has(marker)) {
+      const [height, width] = [segment.readUInt16BE(1), segment.readUInt16BE(3)]
+      return liesOnItsSide(orientation) ? [height, width] : [width, height]
+    }
+    if (marker === APP1) orientation ??= unlessCutShort(() => exifOrientation(segment))
+    at += 4 + segment.length
+  }
+  return undefined
+}
+
+/** The EXIF orientations that swap width and height. */
+export const liesOnItsSide = (orientation = 1): boolean => orientation >= 5 && orientation <= 8
+
+const ORIENTATION_TAG = 0x0112
+
+/** EXIF is a TIFF file, in either byte order. Its first directory has a count, and entries of 12 bytes. */
+function exifOrientation(segment: Buffer): number | undefined {
+  if (segment.toString('latin1', 0, 6) !== 'Exif\0\0') return undefined
+  const tiff = new DataView(segment.buffer, segment.byteOffset + 6, segment.length - 6)
+  const isLittleEndian = segment.toString('latin1', 6, 8) === 'II'
+  const directory = tiff.getUint32(4, isLittleEndian)
+  for (let index = 0; index < tiff.getUint16(directory, isLittleEndian); index++) {
+    const entry = directory + 2 + 12 * index
+    if (tiff.getUint16(entry, isLittleEndian) === ORIENTATION_TAG) return tiff.getUint16(entry + 8, isLittleEndian)
+  }
+  return undefined
+}

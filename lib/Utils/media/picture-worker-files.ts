@@ -1,0 +1,10 @@
+/** What the picture worker is made of. In the built runtime, which is one file, app/build.ts puts the contents here. */
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+
+/** Its file, or its bundled code. */
+export const workerSource: URL | string = new URL('./picture-worker.js', import.meta.url)
+
+export const jpegDecoderWasm: Uint8Array = readFileSync(
+  createRequire(import.meta.url).resolve('@jsquash/jpeg/codec/dec/mozjpeg_dec.wasm'),
+)

@@ -1,0 +1,44 @@
+// @ts-check
+/** The worker thread that scales one picture. It is JavaScript because Node loads it by itself, past any compiler. */
+import { parentPort, workerData } from 'node:worker_threads'
+import { ResizeStrategy } from '@jimp/plugin-resize'
+import decodeJpeg, { init } from '@jsquash/jpeg/decode.js'
+import { Jimp } from './jimp.js'
+
+/** @type {import('./scale-in-worker').ScaleJob & { jpegDecoderWasm: Uint8Array }} */
+const { image, format, size, cropToSquare, quality, jpegDecoderWasm } = workerData
+
+/** The library's own JPEG decoder leaves hundreds of MB behind, even after the thread has ended. */
+async function readJpeg() {
+  // Standard output may be the shell's channel, and a damaged file would fill the log
+  await init({ wasmBinary: jpegDecoderWasm.slice().buffer, print() {}, printErr() {} })
+  // Despite its name, this option applies the EXIF orientation
+  const { data, width, height } = await decodeJpeg(image.slice().buffer, { preserveOrientation: true })
+  return new Jimp({ data: Buffer.from(data.buffer), width, height })
+}
+
+/** JPEG has no alpha. The white ground goes in before scaling, or hidden colours would bleed into the edges. */
+async function readOnWhite() {
+  const picture = await Jimp.fromBuffer(Buffer.from(image.buffer, image.byteOffset, image.length))
+  const { data } = picture.bitmap
+  for (let pixel = 0; pixel < data.length; pixel += 4) {
+    const opacity = (data[pixel + 3] ?? 255) / 255
+    if (opacity === 1) continue
+    for (let at = pixel; at < pixel + 3; at++) data[at] = 255 - (255 - (data[at] ?? 0)) * opacity
+    data[pixel + 3] = 255
+  }
+  return picture
+}
+
+async function scale() {
+  const picture = await (format === 'jpeg' ? readJpeg() : readOnWhite())
+  const side = Math.min(picture.width, picture.height)
+  if (cropToSquare) picture.crop({ x: 0, y: 0, w: side, h: side })
+  picture.resize({ w: size.width, h: size.height, mode: ResizeStrategy.BILINEAR })
+  return picture.getBuffer('image/jpeg', { quality })
+}
+
+scale().then(
+  jpeg => parentPort?.postMessage({ jpeg }),
+  error => parentPort?.postMessage({ failure: `${error?.message ?? error}` }),
+)

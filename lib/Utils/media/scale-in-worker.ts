@@ -1,0 +1,54 @@
+import { Worker } from 'node:worker_threads'
+import { Mutex } from 'async-mutex'
+import { promiseTimeout } from '../common/timing'
+import type { ImageSize, PictureHeader } from './picture-header'
+import { jpegDecoderWasm, workerSource } from './picture-worker-files'
+
+export interface ScaleJob {
+  image: Uint8Array
+  format: PictureHeader['format']
+  /** Of the JPEG that is made. */
+  size: ImageSize
+  /** Takes only the square at the top left. */
+  cropToSquare?: boolean
+  quality: number
+}
+
+const TIME_LIMIT_MS = 60_000
+/**
+ * A header can lie: a decompression bomb of 1 MB unfolds to gigabytes. A worker's own `resourceLimits` don't count
+ * buffers, so the growth of the process is watched.
+ */
+const MEMORY_LIMIT = 512 * 1024 * 1024
+const MEMORY_CHECK_MS = 20
+
+/** A photo takes up to 300 MB while it is decoded. */
+const oneAtATime = new Mutex()
+
+/** Scales a picture off the event loop. The worker ends afterwards, which alone gives its memory back. */
+export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
+  oneAtATime.runExclusive(async () => {
+    const mostMemory = process.memoryUsage.rss() + MEMORY_LIMIT
+    let memoryCheck: NodeJS.Timeout | undefined
+    const worker = new Worker(workerSource, {
+      eval: typeof workerSource === 'string',
+      workerData: { ...job, jpegDecoderWasm },
+      // Loaders and preloaded modules of the process are not for it
+      execArgv: [],
+      env: {},
+    })
+    try {
+      return await promiseTimeout<Buffer>(TIME_LIMIT_MS, (resolve, reject) => {
+        memoryCheck = setInterval(() => {
+          if (process.memoryUsage.rss() > mostMemory) reject(new Error('The picture takes too much memory'))
+        }, MEMORY_CHECK_MS)
+        worker.on('error', reject)
+        worker.once('message', ({ jpeg, failure }: { jpeg?: Uint8Array; failure?: string }) =>
+          jpeg ? resolve(Buffer.from(jpeg)) : reject(new Error(`The picture can't be decoded: ${failure}`)),
+        )
+      })
+    } finally {
+      clearInterval(memoryCheck)
+      await worker.terminate()
+    }
+  })
