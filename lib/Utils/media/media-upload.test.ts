@@ -38,13 +38,15 @@ beforeEach(() => {
 /** What this platform's fetch goes through when it is given nothing else. */
 const fetchDispatcher = () => Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1')) as object
 
-async function upload(config: Partial<SocketConfig> = {}) {
+const makeSend = (config: Partial<SocketConfig> = {}) =>
+  getWAUploadToServer({ customUploadHosts: [], logger, options: {}, ...config }, refreshMediaConn)
+
+async function upload(config: Partial<SocketConfig> = {}, send = makeSend(config)) {
   // Only a host that stalls needs a time limit, and more bytes than the kernel's buffers take
   const stalls = first.fault === 'stall'
   const file = randomBytes(stalls ? 8_000_000 : 100_000)
   const path = join(folder, 'file')
   await writeFile(path, file)
-  const send = getWAUploadToServer({ customUploadHosts: [], logger, options: {}, ...config }, refreshMediaConn)
   const fileEncSha256B64 = createHash('sha256').update(file).digest('base64')
   const sending = send(path, { mediaType: 'sticker', fileEncSha256B64, timeoutMs: stalls ? 300 : undefined })
   const { mediaUrl, directPath } = await (stalls ? outwaitStalls(sending) : sending)
@@ -91,6 +93,17 @@ it.each<[string, Host['fault']]>([
   expect((await upload()).host).toBe(second.hostname)
   second.fault = fault
   await expect(upload()).rejects.toThrow('Media upload failed on all hosts')
+})
+
+it.each([
+  ['stall', 1],
+  ['error', 2],
+] as const)('after a %s, asks that host %i times for two files', async (fault, times) => {
+  first.fault = fault
+  const send = makeSend()
+  await upload({}, send)
+  await upload({}, send)
+  expect(first.requests).toHaveLength(times)
 })
 
 it('uploads through a dispatcher of fetch as well', async () => {

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { type Agent, request as httpsRequest } from 'node:https'
 import { pipeline } from 'node:stream/promises'
+import { LRUCache } from 'lru-cache'
 import { MEDIA_PATH_MAP } from '../../Defaults/media'
 import { settings } from '../../Defaults/settings'
 import type { SocketConfig } from '../../Types/config'
@@ -25,6 +26,10 @@ interface UploadReply {
 export const encodeBase64EncodedStringForUpload = (base64: string): string =>
   Buffer.from(base64, 'base64').toString('base64url')
 
+class UploadTimeout extends Error {}
+
+const STALL_TTL_MS = 10 * 60_000
+
 /** Gives the upload of one socket: it tries the configured hosts, then the service's, until one has taken the file. */
 export function getWAUploadToServer(
   {
@@ -36,6 +41,8 @@ export function getWAUploadToServer(
   refreshMediaConn: (forceGet: boolean) => Promise<MediaConn>,
 ): MediaUploadFunction {
   const uplink = makeUplink()
+  /** These are tried last for a while: it takes minutes to find a stall, and a batch would wait for each picture. */
+  const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
   return async (filePath, file) => {
     const { size } = await stat(filePath)
     return uplink.run(size, () => tryHosts(filePath, size, file))
@@ -48,6 +55,7 @@ export function getWAUploadToServer(
   ): ReturnType<MediaUploadFunction> {
     let connection = await refreshMediaConn(false)
     const hosts = [...customUploadHosts, ...connection.hosts]
+    hosts.sort((a, b) => Number(stalled.has(a.hostname)) - Number(stalled.has(b.hostname)))
     const token = encodeBase64EncodedStringForUpload(fileEncSha256B64)
     const headers = new Headers(options.headers)
     headers.set('content-type', 'application/octet-stream')
@@ -72,6 +80,7 @@ export function getWAUploadToServer(
         throw new Error(`upload failed, reason: ${JSON.stringify(reply)}`)
       } catch (error) {
         options.signal?.throwIfAborted()
+        if (error instanceof UploadTimeout) stalled.set(hostname, true)
         const next = index < hosts.length - 1 ? ', retrying...' : ''
         logger.warn({ trace: (error as Error).stack, uploadResult: reply }, `Error in uploading to ${hostname} ${next}`)
       }
@@ -191,7 +200,7 @@ function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort
     clearTimeout(timer)
     if (!stopped) timer = setTimeout(then, ms)
   }
-  const giveUp = () => abort(new Error('Upload timeout'))
+  const giveUp = () => abort(new UploadTimeout('Upload timeout'))
   const awaitDrain = () => after(drainTimeMs(bytesInFlight?.() ?? size), giveUp)
   const restart = () => (timeoutMs ? after(timeoutMs, giveUp) : after(IDLE_LIMIT_MS, awaitDrain))
   restart()
