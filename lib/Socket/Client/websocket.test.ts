@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import { type AddressInfo, createServer as createTcpServer, type Server } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
+import type { HttpHeaders } from '../../Types/http'
 import { WebSocketClient } from './websocket'
 
 const servers: Server[] = []
@@ -13,11 +14,11 @@ async function listen<T extends Server>(server: T): Promise<T> {
   return server
 }
 
-function clientOf(server: Server): WebSocketClient {
+function clientOf(server: Server, headers?: HttpHeaders): WebSocketClient {
   const url = new URL(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/ws/chat`)
   return new WebSocketClient(url, {
     connectTimeoutMs: 300,
-    options: { headers: { 'x-guest': 'yes' } },
+    options: { headers },
     agent: undefined,
   })
 }
@@ -27,13 +28,16 @@ afterEach(() => {
   for (const server of servers.splice(0)) server.close()
 })
 
-test('opens one connection, with the origin and the given headers, and closes it', async () => {
+test.each<[string, HttpHeaders]>([
+  ['by name', { 'x-guest': 'yes' }],
+  ['as pairs', [['x-guest', 'yes']]],
+])('opens one connection, with the origin and headers given %s, and closes it', async (_, headers) => {
   const server = await listen(createServer())
   const sockets = new WebSocketServer({ server })
   const requests: IncomingMessage[] = []
   sockets.on('connection', (_, request) => requests.push(request))
 
-  const client = clientOf(server)
+  const client = clientOf(server, headers)
   client.connect()
   client.connect()
   expect(client.isConnecting).toBe(true)
