@@ -67,11 +67,7 @@ async function measurePictures(place: string, party: Party): Promise<Measurement
   try {
     await runtime.event('boot')
     execFileSync('prlimit', ['--pid', `${runtime.child.pid}`, `--nofile=${OPEN_FILES}`])
-    const shown = runtime.event('connection-update', 'qr')
-    const ready = runtime.event('ready')
-    runtime.command('start')
-    await party.ask('scan', (await shown).qrDataUrl as string)
-    await ready
+    await runtime.pair({ scan: qr => party.ask('scan', qr) })
 
     const guests = (await party.ask('guests')) as string[]
     const invite = (guest = '') =>

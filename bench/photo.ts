@@ -19,11 +19,7 @@ export default async function measurePhoto(): Promise<Measurement[]> {
   const runtime = startWatchedRuntime(place, service.environment)
   try {
     await runtime.event('boot')
-    const shown = runtime.event('connection-update', 'qr')
-    const ready = runtime.event('ready')
-    runtime.command('start')
-    await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
-    await ready
+    await runtime.pair(service.addAccount({ phone: '972501234567' }))
     // What the pairing has left behind is not to be credited to the photo when it is collected
     await sleep(10_000)
 

@@ -42,11 +42,7 @@ async function megabytesAfterOpen(place: string): Promise<number> {
   const runtime = startRuntimeProcess(place, service.environment)
   try {
     await runtime.event('boot')
-    const shown = runtime.event('connection-update', 'qr')
-    const ready = runtime.event('ready')
-    runtime.command('start')
-    await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
-    await ready
+    await runtime.pair(service.addAccount({ phone: '972501234567' }))
     await sleep(10_000)
     return (memoryOf(runtime.child.pid, 'VmRSS') - memoryOf(bare.pid, 'VmRSS')) / 1e6
   } finally {
