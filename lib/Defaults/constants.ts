@@ -66,6 +66,3 @@ export const INITIAL_PREKEY_COUNT = 812
 export const UPLOAD_TIMEOUT = 30_000
 
 export const DEFAULT_VERSION: [number, number, number] = [2, 3000, 1035194821]
-
-/** Links to calls, as an event invitation carries them. */
-export const callLinkPrefix = (kind: 'video' | 'voice'): string => `https://${settings.callHost}/${kind}/`

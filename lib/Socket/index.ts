@@ -1,15 +1,16 @@
 import { DEFAULT_CONNECTION_CONFIG } from '../Defaults/config'
 import type { SocketConfig, SocketOptions } from '../Types/config'
 import { trimUndefined } from '../Utils/common/generics'
-import { makeCommunitiesSocket } from './communities'
+import { type CommunitiesSocket, makeCommunitiesSocket } from './communities'
 
-export type WASocket = ReturnType<typeof makeWASocket>
+/** The members of all layers, without the wiring between them. */
+export type WASocket = Omit<CommunitiesSocket, 'processMessagesWith'>
 
 /**
  * Connects to the service with these credentials. Each layer builds the next inner one and adds its own members:
  * communities, business, receiving, sending, newsletters, groups, chats, core.
  */
-export const makeWASocket = (options: SocketOptions) => makeCommunitiesSocket(withDefaults(options))
+export const makeWASocket = (options: SocketOptions): WASocket => makeCommunitiesSocket(withDefaults(options))
 
 /** `undefined` leaves an option's default, but for the two where it keeps a field out of the client payload. */
 function withDefaults(options: SocketOptions): SocketConfig {

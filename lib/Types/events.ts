@@ -25,7 +25,7 @@ export interface HistorySet {
   peerDataRequestSessionId?: string | null
 }
 
-interface GroupChangeAuthor {
+export interface GroupChangeAuthor {
   author?: string
   authorPn?: string
   authorUsername?: string

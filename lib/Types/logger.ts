@@ -12,7 +12,7 @@ export interface Logger {
   error: LogFunction
 }
 
-interface LogFunction {
+export interface LogFunction {
   (fields: object, message?: string): void
   (message: string): void
 }

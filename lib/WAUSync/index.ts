@@ -1,4 +1,5 @@
 export * from './Protocols'
-export * from './request'
+export type { BotProfile } from './Protocols/bot-profile'
+export type { USyncProtocol } from './protocol'
 export * from './usync-query'
 export * from './usync-user'

@@ -25,7 +25,7 @@ const FILES: { [Kind in keyof proto.Message]?: MediaType } = {
 /** Kinds that are no file but have a picture beside them. */
 const PICTURED: ReadonlySet<string> = new Set<keyof proto.Message>(['extendedTextMessage', 'stickerPackMessage'])
 
-interface ReuploadContext {
+export interface ReuploadContext {
   logger: Logger
   /** Gives the message with the place where its file is now. */
   reuploadRequest: (message: WAMessage) => Promise<WAMessage>

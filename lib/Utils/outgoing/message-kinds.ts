@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { proto } from '../../../ZIZidur'
-import { callLinkPrefix, URL_REGEX, WA_DEFAULT_EPHEMERAL } from '../../Defaults/constants'
+import { URL_REGEX, WA_DEFAULT_EPHEMERAL } from '../../Defaults/constants'
+import { settings } from '../../Defaults/settings'
 import type { Logger } from '../../Types/logger'
 import type { WAMessage } from '../../Types/message'
 import type {
@@ -203,7 +204,7 @@ async function eventMessage(
       endTime: endDate && unixTimestampSeconds(endDate),
       isCanceled: isCancelled,
       isScheduleCall,
-      ...(token && { joinLink: callLinkPrefix(call === 'audio' ? 'voice' : 'video') + token }),
+      ...(token && { joinLink: `https://${settings.callHost}/${call === 'audio' ? 'voice' : 'video'}/${token}` }),
     },
     messageContextInfo: { messageSecret: messageSecret ?? randomBytes(32) },
   }

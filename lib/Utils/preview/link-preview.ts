@@ -17,7 +17,7 @@ const PAGE_LIMIT = 1024 * 1024
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
 
-interface PreviewOptions {
+export interface PreviewOptions {
   thumbnailWidth?: number
   fetchOpts?: MediaRequestOptions
   logger?: Logger

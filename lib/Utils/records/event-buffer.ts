@@ -20,14 +20,14 @@ const LISTENER_FAILED = 'a listener of an event failed'
 
 type EventMap = Partial<ZodadezEventMap>
 type Listener = (payload: never) => void
-type Handler = (events: EventMap) => void | Promise<void>
+export type EventBatchHandler = (events: EventMap) => void | Promise<void>
 
 /** The socket's emitter. While it buffers, a burst of related events becomes one of each kind. */
 export interface EventBuffer extends Omit<EventEmitter, 'removeAllListeners'> {
   /** Without a name, nothing that listens now or later by name is called again. */
   removeAllListeners(event?: ZodadezEvent): void
   /** Hears every delivery as a whole. Gives what takes the handler off again. */
-  process(handler: Handler): () => void
+  process(handler: EventBatchHandler): () => void
   isBuffering(): boolean
   buffer(): void
   /** Ends all buffering, whoever began it. */
@@ -41,7 +41,7 @@ export interface EventBuffer extends Omit<EventEmitter, 'removeAllListeners'> {
 export function makeEventBuffer(logger: Logger): EventBuffer {
   const listeners = new Map<string, Listener[]>()
   const historyCache = new Set<string>()
-  let handlers: Handler[] = []
+  let handlers: EventBatchHandler[] = []
   let heardByName = true
   const destruction = new AbortController()
   const { signal: destroyed } = destruction
@@ -71,7 +71,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     if (failures.length) throw first
   }
 
-  async function runHandler(handler: Handler, events: EventMap): Promise<void> {
+  async function runHandler(handler: EventBatchHandler, events: EventMap): Promise<void> {
     try {
       await handler(events)
     } catch (err) {
