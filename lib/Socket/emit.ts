@@ -5,7 +5,7 @@ interface Emitting {
   onUnexpectedError(error: unknown, context: string): void
 }
 
-/** Tells the outer layers and the app. What their listeners throw is reported and stops nothing. */
+/** Emits an event. A listener's exception is reported instead of thrown. */
 export function emit<E extends ZodadezEvent>(
   { ev, onUnexpectedError }: Emitting,
   event: E,

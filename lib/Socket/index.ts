@@ -12,7 +12,7 @@ export type WASocket = Omit<CommunitiesSocket, 'processMessagesWith'>
  */
 export const makeWASocket = (options: SocketOptions): WASocket => makeCommunitiesSocket(withDefaults(options))
 
-/** `undefined` leaves an option's default, but for the two where it keeps a field out of the client payload. */
+/** An `undefined` option keeps its default, except for the two where it omits a field from the client payload. */
 function withDefaults(options: SocketOptions): SocketConfig {
   const { countryCode, syncFullHistory } = { ...DEFAULT_CONNECTION_CONFIG, ...options }
   return { ...DEFAULT_CONNECTION_CONFIG, ...trimUndefined({ ...options }), countryCode, syncFullHistory }

@@ -1,8 +1,7 @@
 type Members<Inner, Own> = Omit<Inner, keyof Own> & Own
 
 /**
- * All members of the inner layer plus these. Getters stay getters: a spread would keep for ever what `user` gave at
- * construction.
+ * The inner layer's members plus `own`. Copies property descriptors, since a spread would freeze getters like `user`.
  */
 export function extendLayer<Inner extends object, Own extends object>(
   inner: Inner,

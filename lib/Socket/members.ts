@@ -1,4 +1,4 @@
-/** Makes members of a layer from the functions of its subjects. What they take first is given here, once. */
+/** Returns a function that binds `context` as an operation's first argument, making it a member of a layer. */
 export const membersOf =
   <Context>(context: Context) =>
   <Args extends unknown[], Result>(operation: (context: Context, ...args: Args) => Result) =>

@@ -3,7 +3,7 @@ import { getBinaryNodeChildString } from '../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../WABinary/jid-utils'
 import type { BinaryNode } from '../WABinary/types'
 
-/** Queries that the service keeps, by number. The numbers stay text: a double does not hold them all. */
+/** Ids of persisted GraphQL queries. Strings, because some exceed `Number.MAX_SAFE_INTEGER`. */
 export const QueryIds = {
   CREATE: '8823471724422422',
   UPDATE_METADATA: '24250201037901610',
@@ -21,7 +21,7 @@ export const QueryIds = {
   MESSAGE_CAPPING_INFO: '24503548349331633',
 } as const
 
-/** Where in the reply's data each answer lies. */
+/** The field of the response's `data` that holds each result. */
 export const XWAPaths = {
   xwa2_newsletter_create: 'xwa2_newsletter_create',
   xwa2_newsletter_subscribers: 'xwa2_newsletter_subscribers',
@@ -46,7 +46,7 @@ interface GatewayError {
   extensions?: { error_code?: number }
 }
 
-/** Runs a stored GraphQL query and gives what lies at `dataPath`, or all data when the path is empty. */
+/** Runs a persisted GraphQL query. Returns `data[dataPath]`, or all of `data` if the path is empty. */
 export async function executeWMexQuery<T>(
   variables: Record<string, unknown>,
   queryId: string,
@@ -73,7 +73,7 @@ export async function executeWMexQuery<T>(
   throw unexpectedStructure(dataPath, reply)
 }
 
-/** The reply holds neither errors nor an answer at the path. */
+/** The error for a response that has neither errors nor a result at the path. */
 export function unexpectedStructure(dataPath: string, reply?: BinaryNode): StatusError {
   const action = dataPath.replace(/^xwa2_/, '').replaceAll('_', ' ')
   return new StatusError(`Failed to ${action}, unexpected response structure.`, { statusCode: 400, data: reply })

@@ -6,7 +6,7 @@ export const node = (tag: string, attrs: BinaryNode['attrs'] = {}, content?: Bin
   content,
 })
 
-/** The number in an attribute or text content; nothing when that is missing, empty or not a number. */
+/** Parses an attribute or text content; `undefined` if it is missing, empty or not a number. */
 export function numberIn(text: string | undefined): number | undefined {
   const number = text ? Number(text) : Number.NaN
   return Number.isNaN(number) ? undefined : number

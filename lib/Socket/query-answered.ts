@@ -1,12 +1,12 @@
 import { requireAnswer } from '../Utils/common/timing'
 import type { BinaryNode } from '../WABinary/types'
 
-/** The member of the innermost layer with which requests are made. */
+/** The part of the core socket that sends requests. */
 export interface Querying {
   query(node: BinaryNode, timeoutMs?: number): Promise<BinaryNode | undefined>
 }
 
-/** Sends a request that must be answered: nothing is changed, sent or joined as far as anyone can tell before that. */
+/** Like `query`, but rejects with 408 if no reply comes. For requests that must not count as done without one. */
 export async function queryAnswered({ query }: Querying, node: BinaryNode): Promise<BinaryNode> {
   return requireAnswer(await query(node))
 }

@@ -10,7 +10,6 @@ import type { EndHandler } from './core/connection'
 
 export const logger = pino({ level: 'silent' })
 
-/** Keys in memory. */
 export function memoryStore(): SignalKeyStore {
   const rows = new Map<string, unknown>()
   return {
@@ -25,7 +24,7 @@ export function memoryStore(): SignalKeyStore {
 
 export type ScriptedCore = ReturnType<typeof scriptedCore>
 
-/** Stands in for the innermost layer in tests: keeps what is sent and answers as the test says. */
+/** A fake core socket for tests: records what is sent and replies as scripted. */
 export function scriptedCore(me: Me = { id: '100:7@s.whatsapp.net', lid: '1000:7@lid', name: 'Host' }) {
   const creds = { ...initAuthCreds(), me }
   const ev = makeEventBuffer(logger)
@@ -54,7 +53,7 @@ export function scriptedCore(me: Me = { id: '100:7@s.whatsapp.net', lid: '1000:7
     generateMessageTag: () => 'tag',
     /** Every stanza that was sent, in order. */
     sent,
-    /** What the service says to each request; nothing when it is silent. */
+    /** The server's reply to each request; `undefined` simulates a timeout. */
     answer,
     async query(request: BinaryNode) {
       sent.push(request)

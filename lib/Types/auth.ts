@@ -44,7 +44,7 @@ export interface AuthenticationCreds {
   signedIdentityKey: CurveKeyPair
   signedPreKey: SignedCurveKeyPair
   registrationId: number
-  /** Base64 text of 32 bytes, shared with the phone through the QR text. */
+  /** 32 bytes in base64, shared with the phone through the QR code. */
   advSecretKey: string
   processedHistoryMessages: { key: WAMessageKey; messageTimestamp?: number }[]
   nextPreKeyId: number
@@ -65,7 +65,7 @@ export interface AuthenticationCreds {
   myAppStateKeyId?: string
 }
 
-/** What the key store holds, by type of entry. */
+/** The key store's value type for each key type. */
 export interface SignalDataTypeMap {
   'pre-key': CurveKeyPair
   /** A serialised session record. */
@@ -95,15 +95,15 @@ export interface TrustedContactTokenRow {
 
 export type SignalKeyType = keyof SignalDataTypeMap
 
-/** Type of entry to id to value; null deletes. */
+/** Key type → id → value; `null` deletes the entry. */
 export type SignalDataSet = { [T in SignalKeyType]?: Record<string, SignalDataTypeMap[T] | null> }
 
 export interface SignalKeyStore {
-  /** An id that is not stored is absent from the answer or null in it, at the store's choice. */
+  /** An id that is not stored may be absent from the result or map to `null`. */
   get<T extends SignalKeyType>(type: T, ids: string[]): Promise<Record<string, SignalDataTypeMap[T] | null | undefined>>
   set(data: SignalDataSet): Promise<void>
   clear?(): Promise<void>
-  /** Names the place behind the store: stores with the same name share their row locks. */
+  /** Identifies the backing storage, such as a folder: stores with the same value share their row locks. */
   readonly place?: string
 }
 
@@ -114,19 +114,19 @@ export interface TransactionOptions {
 }
 
 /**
- * The socket's key store. Work under one key runs alone, and its writes are stored together at its end. Ratchets are
- * the exception: "session", "sender-key", "identity-key" and "lid-mapping" entries are read fresh and written at once,
- * also inside a transaction, or a message key could serve twice.
+ * The socket's key store. Transactions with the same key are mutually exclusive, and their writes are committed
+ * together at the end. Ratchet state is the exception: "session", "sender-key", "identity-key" and "lid-mapping"
+ * entries are read fresh and written through, even inside a transaction, or a message key could be reused.
  */
 export interface TransactionalKeyStore extends SignalKeyStore {
   transaction<T>(work: () => Promise<T>, key: string): Promise<T>
   isInTransaction(): boolean
   /**
-   * Runs work on one row alone. All sockets on the same folder share the lock. Whoever holds it opens no transaction of
-   * its own and doesn't ask for the same row again: both would wait for ever.
+   * Runs `work` under a row's mutex, which all sockets on the same `place` share. The holder must not open a
+   * transaction of its own or lock the same row again: either would deadlock.
    */
   withRowLock<T>(type: 'session' | 'sender-key', id: string, work: () => Promise<T>): Promise<T>
-  /** Starts detached work outside the calling task's transaction, whose late writes would be in no commit. */
+  /** Runs detached work outside the caller's transaction, where its late writes would miss the commit. */
   outsideTransaction<T>(work: () => T): T
 }
 

@@ -1,6 +1,6 @@
 import type { WAMediaUpload } from './message-content'
 
-/** What is left out or null stays as it is. */
+/** Omitted or `null` fields are left unchanged. */
 export interface BusinessProfileUpdate {
   address?: string | null
   email?: string | null
@@ -25,7 +25,7 @@ export interface ProductInput {
   price?: number
   currency?: string
   images?: WAMediaUpload[]
-  /** Present without a value, it declares the product exempt from naming its country of origin. */
+  /** Present as `null` or `undefined`, it declares the product exempt from stating its country of origin. */
   originCountryCode?: string | null | undefined
   isHidden?: boolean
 }
@@ -45,9 +45,9 @@ export interface CatalogProduct {
 }
 
 export interface CatalogOptions {
-  /** The business; the own account by default. */
+  /** The business's JID; defaults to our own. */
   jid?: string
-  /** Products on a page; 10 by default. */
+  /** Page size; defaults to 10. */
   limit?: number
   /** The `nextPageCursor` of the previous page. */
   cursor?: string

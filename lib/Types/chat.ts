@@ -3,9 +3,9 @@ import type { LastMessage, WAMessage, WAMessageKey } from './message'
 
 export interface Contact {
   id: string
-  /** The name saved in the host's address book. */
+  /** The name saved in our address book. */
   name?: string
-  /** The name the contact chose. */
+  /** The contact's push name. */
   notify?: string
   verifiedName?: string
   imgUrl?: string | null
@@ -29,11 +29,11 @@ export const ALL_WA_PATCH_NAMES = [
 ] as const
 export type CollectionName = (typeof ALL_WA_PATCH_NAMES)[number]
 
-/** One outgoing change to a collection. */
+/** One outgoing mutation of an app-state collection. */
 export interface AppPatch {
-  /** One action, and its time in milliseconds. */
+  /** One action, with its timestamp in milliseconds. */
   syncAction: proto.SyncActionValue
-  /** The kind of record, then what it is about. */
+  /** The kind of record, followed by its arguments, such as `['mute', jid]`. */
   index: string[]
   type: CollectionName
   /** Version of the action's format. */
@@ -59,7 +59,7 @@ export interface PresenceData {
 
 export type LastMessages = LastMessage[] | proto.SyncActionValue.SyncActionMessageRange
 
-/** One change to a chat or setting; the first member present, in this order, counts. */
+/** One change to a chat or setting. If several fields are set, the first in this order wins. */
 export interface ChatModification {
   mute?: number | null
   archive?: boolean

@@ -1,6 +1,6 @@
 import type { GroupMetadata } from './group'
 
-/** A community is a group that has sub-groups. Its record is a smaller form of a group's. */
+/** A community is a group that has sub-groups. Its metadata is a subset of a group's. */
 export type CommunityMetadata = Required<Pick<GroupMetadata, AlwaysKnown>> & Pick<GroupMetadata, KnownIfSet>
 
 type AlwaysKnown =
@@ -21,7 +21,7 @@ type KnownIfSet = 'subjectOwner' | 'owner' | 'desc' | 'descId' | 'linkedParent' 
 
 export interface LinkedGroups {
   communityJid: string
-  /** Whether the JID that was asked about is the community itself, not one of its groups. */
+  /** Whether the queried JID is the community itself, not one of its groups. */
   isCommunity: boolean
   linkedGroups: LinkedGroup[]
 }

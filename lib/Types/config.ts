@@ -13,13 +13,13 @@ export type VersionTriple = [number, number, number]
 /** Operating system, browser and system version shown on the phone's list of linked devices. */
 export type BrowserIdentity = [string, string, string]
 
-/** A cache that the caller may bring; the engine never closes one it was given. */
+/** A caller-supplied cache. Unlike its own caches, a socket does not flush it when it ends. */
 export interface CacheStore {
   get<T>(key: string): T | undefined | Promise<T | undefined>
   set<T>(key: string, value: T): unknown
   del(key: string): unknown
   flushAll(): unknown
-  /** Many at once, where the cache can do that. */
+  /** Batch operations, used if the cache has them. */
   mget?<T>(keys: string[]): Record<string, T | undefined> | Promise<Record<string, T | undefined>>
   mset?<T>(entries: { key: string; value: T }[]): unknown
 }
@@ -31,9 +31,9 @@ export interface SocketConfig {
   connectTimeoutMs: number
   keepAliveIntervalMs: number
   logger: Logger
-  /** Report own sent messages and own app-state changes as events too. */
+  /** Also emit events for the messages and app-state patches that this socket sends. */
   emitOwnEvents: boolean
-  /** 0 sets no limit. */
+  /** 0 disables the timeout. */
   defaultQueryTimeoutMs: number
   customUploadHosts: { hostname: string; maxContentLengthBytes?: number }[]
   retryRequestDelayMs: number
@@ -41,7 +41,7 @@ export interface SocketConfig {
   fireInitQueries: boolean
   auth: AuthState
   markOnlineOnConnect: boolean
-  /** Given as `undefined`, the registration says nothing about it. */
+  /** An explicit `undefined` omits the field from the registration payload. */
   syncFullHistory: boolean | undefined
   patchMessageBeforeSending: (
     message: MessageContent,
@@ -56,11 +56,12 @@ export interface SocketConfig {
   enableRecentMessageCache: boolean
   options: MediaRequestOptions
   appStateMacVerification: { patch: boolean; snapshot: boolean }
-  /** Given as `undefined`, the user agent names no country. */
+  /** An explicit `undefined` omits the country from the user agent. */
   countryCode: string | undefined
   /**
-   * Looks up a message. When a device asks to have it sent again, `asker` is all addresses by which that is known, and
-   * the message goes into the key's chat (`remoteJid`, also known as `remoteJidAlt`): give only one that stood there.
+   * Looks up a stored message. For a retry receipt, `asker` lists the requesting device's known JIDs (PN and LID). The
+   * result is resent into the key's chat (`remoteJid`, or its other JID `remoteJidAlt`), so return only a message that
+   * belongs to that chat: anything else would leak to the asker.
    */
   getMessage: (key: WAMessageKey, asker?: string[]) => Promise<MessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
@@ -83,8 +84,8 @@ export interface SocketConfig {
   placeholderResendCache?: CacheStore
 }
 
-/** One message for all, or one for each of them. */
+/** One message for all recipients, or one per recipient. */
 export type PatchedMessage = MessageContent | { recipientJid: string; message: MessageContent }[]
 
-/** What a caller of `makeWASocket` must give, and may. */
+/** The argument of `makeWASocket`: only `auth` is required. */
 export type SocketOptions = Partial<SocketConfig> & { auth: AuthState }

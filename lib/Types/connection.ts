@@ -12,7 +12,9 @@ export const DisconnectReason = {
   unavailableService: 503,
 } as const
 
-/** How a restriction on writing to new contacts is enforced; the server's own words pass through. */
+/**
+ * How a restriction on messaging new contacts is enforced. A query may return other values, as the server sent them.
+ */
 export const ReachoutTimelockEnforcementType = { DEFAULT: 'DEFAULT' } as const
 export type ReachoutTimelockEnforcementType = string
 

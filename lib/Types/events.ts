@@ -95,11 +95,11 @@ export interface ZodadezEventMap {
 export type ZodadezEvent = keyof ZodadezEventMap
 
 export type ChatUpdate = Partial<Chat> & {
-  /** Whether the update still holds; while the answer is undefined the event buffer keeps it back. */
+  /** Whether the update still applies. While this returns `undefined`, the update stays in the event buffer. */
   conditional?: (buffered: BufferedEvents) => boolean | undefined
 }
 
-/** What the event buffer holds back, merged by chat, contact, message or group. Look-ups by outside text need Maps. */
+/** The event buffer's contents, merged by chat, contact, message or group. Maps, because the keys are untrusted. */
 export interface BufferedEvents {
   historySets: {
     chats: Map<string, Chat>
@@ -115,13 +115,13 @@ export interface BufferedEvents {
   }
   chatUpserts: Map<string, Chat>
   chatUpdates: Map<string, ChatUpdate>
-  /** Updates whose condition can't be decided before their chat has come, oldest first. They outlast a flush. */
+  /** Updates whose condition can't be decided until their chat arrives, oldest first. They survive a flush. */
   waitingChatUpdates: Map<string, ChatUpdate[]>
   chatDeletes: Set<string>
   contactUpserts: Map<string, Contact>
   contactUpdates: Map<string, Partial<Contact>>
   messageUpserts: Map<string, { type: UpsertType; message: WAMessage }>
-  /** More than one for a message only when someone else than its author claims to have edited it. */
+  /** A message has more than one only when someone other than its author claims to have edited it. */
   messageUpdates: Map<string, MessageUpdate[]>
   messageDeletes: Map<string, WAMessageKey>
   messageReactions: Map<string, { key: WAMessageKey; reactions: proto.Reaction[] }>

@@ -5,7 +5,7 @@ export interface GroupMetadataParticipant {
   phoneNumber?: string
   lid?: string
   username?: string
-  /** The service's role word for an administrator, null for everyone else. */
+  /** The admin role as the server names it ("admin", "superadmin"); `null` for ordinary members. */
   admin: string | null
 }
 

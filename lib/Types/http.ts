@@ -1,15 +1,15 @@
-/** By name, or as pairs of name and value. */
+/** A record, or name-value pairs. */
 export type HttpHeaders = Record<string, string> | [string, string][]
 
-/** How a file is fetched from a web address. */
+/** Options for HTTP downloads. */
 export interface MediaRequestOptions {
   headers?: HttpHeaders
   signal?: AbortSignal
   dispatcher?: RequestInit['dispatcher']
-  /** The most bytes that a file to be sent may have when it comes from a web address. */
+  /** Size limit in bytes for outgoing media that is fetched from a URL. */
   maxContentLength?: number
-  /** The longest that a download may take from its beginning to its end. */
+  /** Timeout for a whole download, including its body. */
   timeLimitMs?: number
-  /** The longest that it may take to make the preview of a link. */
+  /** Timeout for generating a link preview, in milliseconds. */
   timeout?: number
 }

@@ -30,7 +30,7 @@ export interface Label {
   predefinedId?: string
 }
 
-/** What a label hangs on; the values also begin the index of the association's app-state record. */
+/** What a label is attached to. The value is also the first element of the association's app-state index. */
 export const LabelAssociationType = { Chat: 'label_jid', Message: 'label_message' } as const
 export type LabelAssociationType = (typeof LabelAssociationType)[keyof typeof LabelAssociationType]
 

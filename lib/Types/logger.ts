@@ -1,6 +1,6 @@
 /**
- * What the engine asks of a logger: a message, or fields and a message. Any pino logger fits. Errors come as `err` and as
- * `error`; pino needs its error serializer for the second name too, or it writes them empty.
+ * The logger that the engine needs; any pino logger fits. Errors are logged under both `err` and `error`, so pino needs
+ * its error serializer for `error` too, or it prints them as `{}`.
  */
 export interface Logger {
   level: string

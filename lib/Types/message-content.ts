@@ -6,10 +6,10 @@ import type { MediaRequestOptions } from './http'
 import type { Logger } from './logger'
 import type { WAMessage, WAMessageKey } from './message'
 
-/** A file to send: its bytes, a stream of them, or where it lies: a local path, a web address or a "data:" URL. */
+/** A file to send: bytes, a stream, or a location (local path, HTTP(S) URL or "data:" URL). */
 export type WAMediaUpload = Uint8Array | { stream: Readable } | { url: URL | string }
 
-/** What tells of a file on a media host: media messages, app-state blobs and history notifications have it. */
+/** Locates and decrypts a file on a media host. Media messages, app-state blobs and history notifications fit it. */
 export interface DownloadableMedia {
   mediaKey?: Uint8Array | string | null
   directPath?: string | null
@@ -17,16 +17,16 @@ export interface DownloadableMedia {
 }
 
 export interface MediaDownloadOptions {
-  /** The first byte wanted. */
+  /** Start of the byte range, inclusive. */
   startByte?: number
-  /** Where the wanted bytes end; the byte at this place is not among them. */
+  /** End of the byte range, exclusive. */
   endByte?: number
-  /** Names the media host when the file is known by its direct path. */
+  /** The media host against which `directPath` is resolved. */
   host?: string
   options?: MediaRequestOptions
 }
 
-/** Where files may be uploaded, with what credential, and for how long. */
+/** The upload hosts, with their auth token and its TTL. */
 export interface MediaConn {
   auth: string
   /** Seconds. */
@@ -43,13 +43,13 @@ export interface MediaUploadResult {
   ts?: number
 }
 
-/** Uploads a local file, which stays where it is. The hash names the file as it is uploaded, encrypted or not. */
+/** Uploads a local file without deleting it. The hash is of the bytes as uploaded, encrypted or not. */
 export type MediaUploadFunction = (
   filePath: string,
   options: { fileEncSha256B64: string; mediaType: UploadType; timeoutMs?: number },
 ) => Promise<MediaUploadResult>
 
-/** The preview of a web page that goes with a text. */
+/** A link preview. */
 export interface UrlInfo {
   'canonical-url': string
   'matched-text': string
@@ -57,16 +57,16 @@ export interface UrlInfo {
   description?: string
   originalThumbnailUrl?: string
   jpegThumbnail?: Uint8Array
-  /** The page's picture as an upload of its own. */
+  /** The page's image, uploaded as media. */
   highQualityThumbnail?: proto.Message.ImageMessage
 }
 
-/** What a sender may say of a file. Each goes into the message's field of the same name, where its kind has one. */
+/** Media metadata. Each is copied to the message field of the same name, if that message type has one. */
 export interface MediaDescription {
   caption?: string
   mimetype?: string
   fileName?: string
-  /** Bytes or base64 text; null asks for a message without a thumbnail. */
+  /** Bytes or base64; `null` sends no thumbnail. */
   jpegThumbnail?: Uint8Array | string | null
   width?: number
   height?: number
@@ -79,8 +79,8 @@ export interface MediaDescription {
 }
 
 /**
- * What a message is to say: one member that names its kind, and members that modify it. Of several kinds the first in
- * this order counts; files come last.
+ * Message content: one field that selects the message type, plus modifiers. If several types are set, the first in this
+ * order wins; media comes last.
  */
 export interface AnyMessageContent extends MediaDescription {
   text?: string
@@ -89,7 +89,7 @@ export interface AnyMessageContent extends MediaDescription {
   react?: proto.Message.ReactionMessage
   delete?: WAMessageKey
   forward?: WAMessage
-  /** Seconds, or whether messages disappear after the usual time. */
+  /** Seconds, `true` for the default duration, or `false` for off. */
   disappearingMessagesInChat?: boolean | number
   groupInvite?: { inviteCode: string; inviteExpiration: number; text: string; jid: string; subject: string }
   pin?: WAMessageKey
@@ -110,11 +110,11 @@ export interface AnyMessageContent extends MediaDescription {
   audio?: WAMediaUpload
   sticker?: WAMediaUpload
 
-  /** The preview to send with a text; null asks for none. Without it one is made. */
+  /** The link preview for a text. `null` sends none; if omitted, one is generated. */
   linkPreview?: UrlInfo | null
-  /** Counts a forward even when the message is one's own. */
+  /** Marks the message as forwarded even if it is our own. */
   force?: boolean
-  /** A pin's `PinInChatMessage.Type`, or how a button was offered. */
+  /** A pin's `PinInChatMessage.Type`, or the kind of button that `buttonReply` answers. */
   type?: number | 'template' | 'plain'
   /** Seconds that a pin lasts. */
   time?: number
@@ -126,7 +126,7 @@ export interface AnyMessageContent extends MediaDescription {
   contextInfo?: proto.ContextInfo
   /** The album that this one belongs to. */
   albumParentKey?: WAMessageKey
-  /** With a product. */
+  /** This field and those below apply to `product`. */
   businessOwnerJid?: string
   body?: string
   footer?: string
@@ -155,15 +155,15 @@ export interface PollContent {
   messageSecret?: Uint8Array
 }
 
-/** What making a file's message needs of its surroundings. */
+/** Dependencies and options for building a media message. */
 export interface MediaGenerationOptions {
   upload: MediaUploadFunction
-  /** Where the message goes. Newsletters take files unencrypted. */
+  /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
-  /** Remembers the uploads of files that are named by their URL. */
+  /** Caches the uploads of media that was passed by URL. */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
-  /** Encrypts the file as another kind than the one it is sent as. */
+  /** Encrypts the file as a different media type than it is sent as. */
   mediaTypeOverride?: MediaType
   mediaUploadTimeoutMs?: number
   /** The background of a text or voice note: an ARGB number, or hexadecimal digits. */

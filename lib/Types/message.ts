@@ -1,6 +1,6 @@
 import { proto } from '../../ZIZidur'
 
-/** How a group or message is addressed: by phone-number or by LID addresses. */
+/** Whether a group or message uses PN or LID JIDs. */
 export const WAMessageAddressingMode = { PN: 'pn', LID: 'lid' } as const
 export type WAMessageAddressingMode = (typeof WAMessageAddressingMode)[keyof typeof WAMessageAddressingMode]
 
@@ -10,8 +10,8 @@ export const WAMessageStatus = proto.WebMessageInfo.Status
 export type WAMessageStatus = proto.WebMessageInfo.Status
 
 /**
- * The key of a message. Beyond the schema's four fields it carries what the receiving layer learned from the stanza;
- * those live in memory only and vanish in any schema conversion.
+ * A message key. The fields beyond the schema's four come from the stanza; they exist in memory only and are lost in
+ * any protobuf conversion.
  */
 export interface WAMessageKey extends proto.MessageKey {
   remoteJidAlt?: string

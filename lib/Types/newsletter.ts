@@ -1,4 +1,4 @@
-/** A newsletter as the GraphQL gateway describes it. Numbers come as decimal text, and any field may be null. */
+/** A newsletter as the GraphQL gateway returns it. Numbers are decimal strings, and any field may be `null`. */
 export interface NewsletterMetadata {
   id: string
   thread_metadata?: {
@@ -30,7 +30,7 @@ export interface NewsletterCreateResult {
   mute_state?: string
 }
 
-/** What is left out stays as it is. Further fields are passed on to the service. */
+/** Omitted fields are left unchanged. Unknown fields are passed through to the server. */
 export interface NewsletterUpdate {
   name?: string
   description?: string

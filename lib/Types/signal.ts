@@ -1,6 +1,6 @@
 import type { LIDMapping } from './events'
 
-/** What a device publishes so that others can write to it while it is away. */
+/** A device's key bundle, from which a Signal session can be started. */
 export interface E2ESession {
   registrationId: number
   /** 33 bytes. */
@@ -12,7 +12,7 @@ export interface E2ESession {
 export interface LIDMappingStore {
   storeLIDPNMappings(pairs: LIDMapping[]): Promise<void>
   getLIDForPN(pn: string): Promise<string | null>
-  /** The same from what is stored, without asking the service. */
+  /** Like `getLIDForPN`, but from the store only, without a USync query. */
   knownLIDForPN(pn: string): Promise<string | null>
   getLIDsForPNs(pns: string[]): Promise<LIDMapping[] | null>
   getPNForLID(lid: string): Promise<string | null>
@@ -20,13 +20,13 @@ export interface LIDMappingStore {
   close(): void
 }
 
-/** The chain steps that decryption may take over skipped messages. All parts of a stanza share one. */
+/** Limits the ratchet steps spent on skipped messages. All `enc` nodes of a stanza share one budget. */
 export interface StepBudget {
-  /** Called before the steps are taken. Fails when they are more than is left, and may yield to the event loop. */
+  /** Called before ratcheting. Rejects if the budget is exceeded, and may yield to the event loop. */
   spend(steps: number): Promise<void>
 }
 
-/** Encrypts and decrypts, 1:1 and for groups, and keeps the sessions that this takes. */
+/** The Signal protocol: 1:1 and group encryption, with their sessions and sender keys. */
 export interface SignalRepository {
   decryptGroupMessage(options: {
     group: string

@@ -1,4 +1,4 @@
-/** The one error that callers are meant to act on: its code says what to do, its data what it was about. */
+/** The error that callers are meant to handle: `output.statusCode` classifies it, `data` holds the details. */
 export class StatusError extends Error {
   override readonly name = 'StatusError'
   readonly output: { readonly statusCode: number }
@@ -7,13 +7,13 @@ export class StatusError extends Error {
   constructor(message: string, { statusCode = 500, data = null }: { statusCode?: number; data?: unknown } = {}) {
     super(message)
     this.output = { statusCode }
-    // Loggers print the members that they can list: the service's code, but no record, which may hold keys or texts
+    // Loggers print enumerable properties: show a server error code, but hide records, which may hold keys or text
     Object.defineProperty(this, 'data', { value: data, enumerable: typeof data === 'number' })
   }
 }
 
 export const isStatusError = (error: unknown): error is StatusError => error instanceof StatusError
 
-/** The status code of an error, or nothing when it carries none. */
+/** The status code of a `StatusError`; `undefined` for anything else. */
 export const statusCodeOf = (error: unknown): number | undefined =>
   isStatusError(error) ? error.output.statusCode : undefined

@@ -4,8 +4,8 @@ import type { SocketConfig } from '../../Types/config'
 export type TransportConfig = Pick<SocketConfig, 'connectTimeoutMs' | 'options' | 'agent'>
 
 /**
- * One connection to the service's chat endpoint. It is also the emitter on which every layer listens for stanzas, so
- * the number of listeners has no limit.
+ * One connection to the chat endpoint. It is also the emitter on which every layer listens for stanzas, hence no
+ * listener limit.
  */
 export abstract class AbstractSocketClient extends EventEmitter {
   abstract readonly isOpen: boolean
@@ -23,11 +23,11 @@ export abstract class AbstractSocketClient extends EventEmitter {
 
   abstract connect(): void
   abstract close(): Promise<void>
-  /** Backpressure: nothing more is taken from the network until `resume`. */
+  /** Backpressure: stops reading from the network until `resume`. */
   abstract pause(): void
   abstract resume(): void
-  /** Drops the connection, with all that it has not written yet. */
+  /** Destroys the connection, discarding unwritten data. */
   abstract terminate(): void
-  /** Tells whether there is a connection at all; without one `written` is never called. */
+  /** Returns `false` if there is no connection; `written` is then never called. */
   abstract send(data: Uint8Array, written: (error?: Error | null) => void): boolean
 }

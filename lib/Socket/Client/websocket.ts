@@ -4,15 +4,15 @@ import { settings } from '../../Defaults/settings'
 import { headersByName } from '../../Utils/common/http-headers'
 import { AbstractSocketClient } from './types'
 
-/** How long a link may take to close before it is cut: a dead one would never answer. */
+/** Timeout for the closing handshake, which a dead peer would never answer. */
 const CLOSE_TIMEOUT_MS = 5000
 
-/** A listener on "unexpected-response" would switch off the error that names the HTTP status, so that event is not here. */
+/** Not "unexpected-response": a listener on it would suppress the error that carries the HTTP status. */
 const FORWARDED_EVENTS = ['close', 'error', 'upgrade', 'message', 'open', 'ping', 'pong'] as const
 
 export class WebSocketClient extends AbstractSocketClient {
   private socket: WebSocket | undefined
-  /** The TCP or TLS connection under it, from the upgrade on. */
+  /** The underlying TCP or TLS socket, set on upgrade. */
   private stream: Socket | undefined
 
   get isOpen(): boolean {
@@ -44,8 +44,8 @@ export class WebSocketClient extends AbstractSocketClient {
     socket.setMaxListeners(0)
     socket.once('upgrade', ({ socket: stream }) => {
       this.stream = stream
-      // Half closed (the peer's FIN, or ours after both close frames), it is of no more use. `ws` would say nothing
-      // until the other half has closed too, which on a dead link takes its whole time limit.
+      // A half-closed stream (the peer's FIN, or ours after both close frames) is useless. `ws` would not emit "close"
+      // until the other half closes too, which on a dead link takes its whole close timeout.
       for (const halfClosed of ['end', 'finish']) stream.once(halfClosed, () => socket.terminate())
     })
     for (const event of FORWARDED_EVENTS) {
@@ -78,7 +78,7 @@ export class WebSocketClient extends AbstractSocketClient {
 
   send(data: Uint8Array, written: (error?: Error | null) => void): boolean {
     const { socket, stream } = this
-    // Node reports no error for the write that was under way when its stream was destroyed
+    // Node reports no error for a write that was in flight when its stream was destroyed
     socket?.send(data, error => written(error ?? (stream?.destroyed ? new Error('The write was cut off') : undefined)))
     return socket !== undefined
   }

@@ -60,7 +60,7 @@ interface Case {
   stanza: BinaryNode
   reply?: BinaryNode
   result: unknown
-  /** What a read gives without a reply. A change fails then. */
+  /** What a read returns without a reply. Writes have none: they reject with 408. */
   empty?: unknown
 }
 

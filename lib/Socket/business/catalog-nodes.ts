@@ -18,7 +18,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import { node, numberIn } from '../nodes'
 import { bytesNode } from './request'
 
-/** Writes the fields that are given. The images must be uploaded already. */
+/** Serialises the fields that are set. The images must already be uploaded. */
 export function toProductNode(productId: string | undefined, product: ProductInput): BinaryNode {
   const { name, description, retailerId, images, price, currency, originCountryCode, isHidden } = product
   const isExempt = 'originCountryCode' in product && originCountryCode == null
@@ -88,7 +88,7 @@ const parseCollection = (collection: BinaryNode): ProductCollection =>
     status: parseStatusInfo(collection),
   })
 
-/** How the service's review of a product or a collection stands. */
+/** The review status of a product or collection. */
 function parseStatusInfo(reviewed: BinaryNode): ProductCollection['status'] {
   const info = child(reviewed, 'status_info')
   return trimUndefined({ status: text(info, 'status'), canAppeal: text(info, 'can_appeal') === 'true' })

@@ -18,7 +18,7 @@ export async function getCatalog(socket: Business, { jid, limit, cursor }: Catal
   return parseCatalogNode(await socket.query(businessRequest({ type: 'get', xmlns: 'w:biz:catalog' }, catalog)))
 }
 
-/** The limit holds for the collections, and for the products in each. */
+/** `limit` applies both to the collections and to the products in each. */
 export async function getCollections(
   socket: Business,
   jid?: string,

@@ -10,7 +10,7 @@ import { uploadingNecessaryImages } from './pictures'
 
 vi.mock('../../Utils/media/media-source', { spy: true })
 
-/** Stores each file under its own text. */
+/** A fake upload whose direct path is the file's content. */
 const newUpload = () => vi.fn<MediaUploadFunction>(async path => ({ directPath: `/${await readFile(path, 'utf8')}` }))
 const leftOver = (upload: ReturnType<typeof newUpload>) => upload.mock.calls.filter(([path]) => existsSync(path))
 

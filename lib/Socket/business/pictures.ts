@@ -9,7 +9,7 @@ import { removeFiles } from '../../Utils/media/temporary-files'
 
 const UPLOAD_TIMEOUT_MS = 30_000
 
-/** A copy of the product whose images are all on the service's hosts. */
+/** Returns a copy of the product with all its images on the service's hosts. */
 export async function uploadingNecessaryImagesOfProduct<Product extends ProductInput>(
   product: Product,
   upload: MediaUploadFunction,
@@ -21,8 +21,8 @@ export async function uploadingNecessaryImagesOfProduct<Product extends ProductI
 }
 
 /**
- * Uploads the images that are not on the service's hosts yet, and gives the URLs of all, in order.
- * A failure is thrown once the other uploads have ended too, so that no temporary file outlives the call.
+ * Uploads the images that are not on the service's hosts yet, and returns all URLs in order. Rejects only after the
+ * other uploads have settled, so that no temporary file outlives the call.
  */
 export function uploadingNecessaryImages(
   images: WAMediaUpload[],
@@ -43,7 +43,7 @@ function isOnService(url: string): boolean {
   return protocol === 'https:' && hostname.endsWith(`.${SERVICE_DOMAIN}`)
 }
 
-/** A business's pictures are public: they go up unencrypted, through a temporary file. */
+/** Business pictures are public, so they are uploaded unencrypted, via a temporary file. */
 export async function uploadPicture(
   picture: WAMediaUpload,
   mediaType: 'product-catalog-image' | 'biz-cover-photo',

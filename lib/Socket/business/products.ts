@@ -10,7 +10,7 @@ import { type Business, businessRequest, bytesNode, imageSize, textNode } from '
 export const productCreate = (socket: Business, product: ProductInput) =>
   saveProduct(socket, 'product_catalog_add', undefined, { ...product, isHidden: product.isHidden ?? false })
 
-/** Changes the fields that are given. */
+/** Updates only the fields that are set. */
 export const productUpdate = (socket: Business, productId: string, update: ProductInput) =>
   saveProduct(socket, 'product_catalog_edit', productId, update)
 
@@ -20,7 +20,7 @@ export async function productDelete(socket: Querying, productIds: string[]): Pro
   return { deleted: numberIn(result?.attrs.deleted_count) ?? 0 }
 }
 
-/** Gives the product as the service has stored it, when the answer shows it. */
+/** Returns the product as the server stored it, if the reply includes it. */
 async function saveProduct(
   socket: Business,
   action: string,
@@ -33,7 +33,7 @@ async function saveProduct(
   return saved && parseProductNode(saved)
 }
 
-/** The answer holds the result under the tag of the action. */
+/** Returns the reply's child that has the action's tag. */
 async function changeCatalog(socket: Querying, action: string, content: BinaryNode[]): Promise<BinaryNode | undefined> {
   const request = businessRequest({ type: 'set', xmlns: 'w:biz:catalog' }, node(action, { v: '1' }, content))
   return getBinaryNodeChild(await queryAnswered(socket, request), action)

@@ -8,6 +8,7 @@ import { type Querying, queryAnswered } from '../query-answered'
 import { uploadPicture } from './pictures'
 import { type Business, businessRequest, textNode } from './request'
 
+/** Misspelt, but callers depend on the name. */
 export function updateBussinesProfile(socket: Querying, profile: BusinessProfileUpdate): Promise<BinaryNode> {
   const { websites, hours } = profile
   const texts = (['address', 'email', 'description'] as const).flatMap(tag =>
@@ -30,7 +31,7 @@ const dayNode = ({ day, mode, openTimeInMinutes, closeTimeInMinutes }: BusinessD
     }),
   })
 
-/** Gives the photo's id, with which it can be removed. */
+/** Returns the photo's id, which `removeCoverPhoto` takes. */
 export async function updateCoverPhoto(socket: Business, photo: WAMediaUpload): Promise<number> {
   const { waUploadToServer: upload, logger } = socket
   const { fbid, meta_hmac: token, ts } = await uploadPicture(photo, 'biz-cover-photo', { upload, logger })

@@ -21,7 +21,7 @@ export const bytesNode = (tag: string, value: string | number): BinaryNode => no
 
 export const textNode = (tag: string, text: string): BinaryNode => node(tag, {}, text)
 
-/** The size in which the answer is to link product images. Reads give it as bytes, changes as text. */
+/** The size of the product images that the reply links to. "get" IQs send it as bytes, "set" IQs as strings. */
 export const imageSize = (write: (tag: string, pixels: string) => BinaryNode): BinaryNode[] => [
   write('width', '100'),
   write('height', '100'),

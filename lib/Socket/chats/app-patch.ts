@@ -14,7 +14,7 @@ import { emitMutations } from './emit-mutations'
 import { APP_STATE_XMLNS, syncCollections } from './resync'
 import type { ChatsState } from './state'
 
-/** Writes one change for all devices of the account. It is stored here only once the service has accepted it. */
+/** Sends one app-state patch. The local state is updated only once the server has accepted it. */
 export async function appPatch(chats: ChatsState, change: AppPatch): Promise<void> {
   const { core, config } = chats
   const { creds, keys } = core.authState
@@ -25,12 +25,12 @@ export async function appPatch(chats: ChatsState, change: AppPatch): Promise<voi
 
   const { patch, initial } = await chats.appStatePatchMutex.mutex(() => withAppState(keys, () => send(chats, change)))
   if (!config.emitOwnEvents) return
-  // Decoded like any other, so that the events are those of the same change made on another device
+  // Decoded like a remote patch, so that it emits the same events as that change made on another device
   const own = await decodePatches(name, [patch], initial, keyLookupIn(keys), config.options, undefined, config.logger)
   await emitMutations(chats, own.mutationMap, false)
 }
 
-/** Gives the patch as the other devices get it, and the state on which it was built. */
+/** Returns the patch as the other devices receive it, and the state on which it was built. */
 async function send(chats: ChatsState, change: AppPatch) {
   const { core, config } = chats
   const { creds, keys } = core.authState
@@ -39,7 +39,7 @@ async function send(chats: ChatsState, change: AppPatch) {
 
   const { mutations, failures } = await syncCollections(chats, [name])
   await emitMutations(chats, mutations, false)
-  // A patch on a stale state would carry a hash that no other device arrives at
+  // A patch on a stale state would carry an LT-hash that no other device can reproduce
   if (failures.has(name)) throw failures.get(name)
 
   const initial = (await storedState(keys, name)) ?? newLTHashState()

@@ -7,7 +7,7 @@ export const keyLookupIn =
   async id =>
     (await keys.get('app-state-sync-key', [id]))[id]
 
-/** Nothing for a collection that was never synced. */
+/** Returns `undefined` for a collection that was never synced. */
 export async function storedState(keys: SignalKeyStore, name: CollectionName): Promise<LTHashState | undefined> {
   const { [name]: row } = await keys.get('app-state-sync-version', [name])
   return row ? ensureLTHashStateVersion(row) : undefined

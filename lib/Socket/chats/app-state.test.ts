@@ -24,7 +24,7 @@ let guest: Account
 let phone: Account['appState']
 let auth: AuthState
 let socket: WASocket
-/** What was logged at warn or above. A sound road logs nothing: a slip in the engine would end as "giving up". */
+/** Messages logged at warn or above. The happy path logs none; an engine bug would show up here as "giving up". */
 let warnings: string[]
 
 beforeEach(async () => {
@@ -59,7 +59,7 @@ async function shareKeys(): Promise<void> {
 
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 })
 
-/** Gives all payloads of an event so far, those that the buffer still holds included. */
+/** Returns a getter for all payloads of an event so far, flushing the buffer first. */
 function record<E extends ZodadezEvent>(event: E) {
   const payloads: ZodadezEventMap[E][] = []
   socket.ev.on(event, payload => payloads.push(payload))
@@ -80,7 +80,7 @@ async function expectInStep(name: CollectionName): Promise<void> {
 const collectionsOf = (request?: BinaryNode) => getBinaryNodeChildren(getBinaryNodeChild(request, 'sync'), 'collection')
 const isPatch = (request?: BinaryNode) => collectionsOf(request).some(node => getBinaryNodeChild(node, 'patch'))
 
-/** The requests so far, such as "5", "5 snapshot" or "5 patch": the version that each has named first. */
+/** The sync IQs so far, each as its first collection's version: "5", "5 snapshot" or "5 patch". */
 const requests = () =>
   service.received(SYNC).map(request => {
     const { version, return_snapshot } = collectionsOf(request)[0]!.attrs
@@ -340,7 +340,7 @@ describe('a service that misbehaves', () => {
 
   test("a patch that the phone's has overtaken is refused inside the collection", async () => {
     await fallBehind()
-    // No fault: only a way to act between the patch's arrival and its handling
+    // Not a fault: only a hook between the patch's arrival and its handling
     service.silence(request => {
       if (isPatch(request)) quietly([mute(3)])
       return false

@@ -10,7 +10,7 @@ export async function fetchBlocklist({ query }: Querying): Promise<string[]> {
   return items.flatMap(({ attrs: { jid } }) => jid ?? [])
 }
 
-/** The service keeps the list by LID. To block someone it wants the phone number too. */
+/** The server keys the blocklist by LID. Blocking also requires the PN. */
 export async function updateBlockStatus(
   core: Pick<CoreSocket, 'query' | 'signalRepository'>,
   jid: string,

@@ -1,7 +1,7 @@
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { CoreSocket } from '../core'
 
-/** Opens a call that others join by link, now or when an event begins. Gives the last part of the link. */
+/** Creates a call link, optionally for a scheduled event. Returns the link's token. */
 export async function createCallLink(
   { query, generateMessageTag }: Pick<CoreSocket, 'query' | 'generateMessageTag'>,
   media: 'audio' | 'video',

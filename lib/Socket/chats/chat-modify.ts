@@ -14,7 +14,7 @@ export function chatModifications(chats: ChatsState) {
 
   return {
     chatModify,
-    /** Of the messages only the first counts. */
+    /** Only the first of `messages` is used. */
     star: (jid: string, messages: Given<'star'>['messages'], star: boolean) =>
       chatModify({ star: { messages, star } }, jid),
 

@@ -7,14 +7,14 @@ import type { ChatsState } from './state'
 type DirtyState = Pick<ChatsState, 'core' | 'config'>
 
 /**
- * The service marks what has changed about an account as dirty, and says so at every login until the mark is cleaned.
- * Groups and communities are the business of the layers that know them.
+ * The server sets a dirty bit when account data changes, and reports it at every login until it is cleaned. The groups
+ * and communities layers handle their own bits.
  */
 export async function onDirty(chats: DirtyState, node: BinaryNode): Promise<void> {
   const { type, timestamp } = getBinaryNodeChild(node, 'dirty')?.attrs ?? {}
   if (type === 'account_sync') {
     if (!Number(timestamp)) return
-    // What is cleaned is the change before this one: it is settled now
+    // Cleans up to the previous timestamp, not this one
     const { lastAccountSyncTimestamp } = chats.core.authState.creds
     if (lastAccountSyncTimestamp) await cleanDirtyBits(chats, type, lastAccountSyncTimestamp)
     emit(chats.core, 'creds.update', { lastAccountSyncTimestamp: Number(timestamp) })

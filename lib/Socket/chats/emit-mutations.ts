@@ -4,8 +4,8 @@ import { emit } from '../emit'
 import type { ChatsState } from './state'
 
 /**
- * Turns mutations into events. It buffers by itself, since any stanza may have flushed the buffer meanwhile, and it
- * leaves the caller's transaction, which a listener that sends would join.
+ * Emits the events for mutations. It starts its own buffering, since any stanza may have flushed the buffer meanwhile,
+ * and runs outside the caller's transaction, which a listener that sends would otherwise join.
  */
 export function emitMutations(chats: ChatsState, mutations: MutationMap, isInitialSync: boolean): Promise<void> {
   const { core } = chats
@@ -22,7 +22,7 @@ function emitEach({ core, config, initialSync }: ChatsState, mutations: Mutation
     },
   }
   for (const mutation of mutations.values()) {
-    // Read anew each time: a mutation may replace either
+    // Re-read each time: a mutation may replace either
     const { me, accountSettings } = core.authState.creds
     const options = isInitialSync ? { accountSettings, deliveredChats } : undefined
     try {

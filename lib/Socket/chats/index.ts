@@ -65,14 +65,14 @@ export function makeChatsSocket(config: SocketConfig) {
   return extendLayer(core, {
     serverProps: chats.serverProps,
     placeholderResendCache,
-    /** One message, receipt, notification or outgoing app-state patch at a time. */
+    /** One mutex each for messages, receipts, notifications and outgoing app-state patches. */
     messageMutex: makeMutex(),
     receiptMutex: makeMutex(),
     notificationMutex: makeMutex(),
     appStatePatchMutex: chats.appStatePatchMutex,
 
     upsertMessage: core.ev.createBufferedFunction(own(upsertMessage)),
-    /** Hands in what every upserted message goes through. Until then the app hears of messages and no more happens. */
+    /** Sets the processor for upserted messages. Until then `upsertMessage` emits them without processing them. */
     processMessagesWith(processMessage: ProcessMessage): void {
       chats.processMessage = processMessage
     },
@@ -112,7 +112,7 @@ export function makeChatsSocket(config: SocketConfig) {
   })
 }
 
-/** What the service and the innermost layer say, and who hears it. */
+/** Registers this layer's stanza and event listeners, and its end handler. */
 function listen(chats: ChatsState): void {
   const { core, config } = chats
   core.ws.on('CB:presence', (node: BinaryNode) => handlePresenceUpdate(chats, node))
@@ -144,7 +144,7 @@ function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>
   if (update.receivedPendingNotifications) awaitInitialSync(chats)
 }
 
-/** What the layers want to know before they need it. */
+/** Prefetches server props, blocklist and privacy settings. */
 async function executeInitQueries(chats: ChatsState): Promise<void> {
   await Promise.all([fetchProps(chats), fetchBlocklist(chats.core), fetchPrivacySettings(chats)])
 }

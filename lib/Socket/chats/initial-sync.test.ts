@@ -14,7 +14,7 @@ vi.mock('./resync')
 
 const { INITIAL_BOOTSTRAP, RECENT, FULL, NO_HISTORY } = proto.Message.HistorySyncType
 let core: ScriptedCore
-/** What the app has heard, by event. */
+/** The events emitted so far. */
 let heard: string[]
 
 beforeEach(() => {
@@ -33,7 +33,7 @@ function connect(options: Partial<SocketConfig> = {}) {
   return socket
 }
 
-/** The backlog is delivered, and a chat changes. */
+/** Ends the offline queue, then emits a chat update, which must stay buffered. */
 function deliverBacklog(): void {
   core.ev.emit('connection.update', { receivedPendingNotifications: true })
   core.ev.emit('chats.update', [{ id: 'chat' }])

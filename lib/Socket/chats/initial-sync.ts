@@ -20,14 +20,14 @@ export const newInitialSync = (): InitialSync => ({
   deliveredChats: new Map(),
 })
 
-/** All that came while we were away has been delivered: wait for the history, unless there is none to wait for. */
+/** The offline queue has been delivered: buffer events until the history sync, unless none is expected. */
 export function awaitInitialSync(chats: ChatsState): void {
   const { core, config, initialSync } = chats
   const { logger } = config
   if (initialSync.syncState !== SyncState.Connecting) return
 
   initialSync.syncState = SyncState.AwaitingInitialSync
-  // What the backlog held is told again when it comes in its turn
+  // Forget statuses emitted for the offline queue, so that later history emits them again
   initialSync.historySyncStatus = nothingReported()
   clearTimeout(initialSync.historySyncPausedTimeout)
   logger.info('Connection is now AwaitingInitialSync, buffering events')
@@ -49,7 +49,7 @@ export function awaitInitialSync(chats: ChatsState): void {
   }
 }
 
-/** The phone has announced history. It ends the wait, wanted or not. */
+/** A history sync notification ends the wait, whether or not its type is wanted. */
 export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
   const { config, initialSync } = chats
   if (initialSync.syncState !== SyncState.AwaitingInitialSync) return
@@ -64,8 +64,8 @@ export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
 }
 
 /**
- * Fetches all collections while the socket is syncing. When that fails, the next piece of history tries again. The
- * flush waits for the history that is being processed meanwhile: the chats' settings must meet their chats in the buffer.
+ * Syncs all collections while in the Syncing state; on failure, the next history notification retries. The flush waits
+ * for `historyProcessing`, so that the buffer can merge chat settings into their chats.
  */
 export async function doAppStateSync(chats: ChatsState, historyProcessing?: Promise<void>): Promise<void> {
   const { config, initialSync, blockedCollections } = chats
@@ -74,14 +74,14 @@ export async function doAppStateSync(chats: ChatsState, historyProcessing?: Prom
   config.logger.info('Doing app state sync')
   await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
   await Promise.allSettled([historyProcessing])
-  // The socket may have ended, or a later message's sync have been faster
+  // The socket may have ended, or a later message's sync may have finished first
   if (initialSync.syncState !== SyncState.Syncing) return
   config.logger.info('App state sync complete, transitioning to Online state and flushing buffer')
   goOnline(chats)
   countSync(chats)
 }
 
-/** Any live stanza flushes the buffer, so chats may be delivered before the sync has brought their settings. */
+/** Any live stanza flushes the buffer, so chats may be emitted before the app-state sync has brought their settings. */
 export function noteDeliveredChats({ initialSync }: ChatsState, { chats }: HistorySet): void {
   if (initialSync.syncState === SyncState.Online) return
   for (const { id, lastMessageRecvTimestamp } of chats) {
@@ -89,11 +89,11 @@ export function noteDeliveredChats({ initialSync }: ChatsState, { chats }: Histo
   }
 }
 
-/** A key has arrived: collections that waited for it are fetched again. */
+/** Resyncs the collections that were blocked on a missing app-state key, once a key arrives. */
 export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }: Partial<AuthenticationCreds>): void {
   const { core, config, initialSync, blockedCollections } = chats
   if (!myAppStateKeyId || !blockedCollections.size) return
-  // While syncing, a key share fetches all collections anyway; any other update must not make a parked one be forgotten
+  // While syncing, a key share resyncs all collections anyway; other updates must not clear the blocked set
   if (initialSync.syncState === SyncState.Syncing) return
   const collections = [...blockedCollections]
   blockedCollections.clear()
@@ -101,7 +101,7 @@ export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }:
   chats.resyncAppState(collections, false).catch(error => core.onUnexpectedError(error, 'blocked collections resync'))
 }
 
-/** Tells the app, once for each part, that the history is complete, or that no more of it seems to come. */
+/** Emits "messaging-history.status" once per sync type: when it is complete, or when recent history has stalled. */
 export function reportHistory(chats: ChatsState, { syncType, progress }: proto.Message.HistorySyncNotification): void {
   const { core, initialSync } = chats
   const { historySyncStatus } = initialSync
@@ -133,7 +133,7 @@ function goOnline(chats: ChatsState): void {
   release(chats)
 }
 
-/** Whoever else hears that the backlog is delivered may still add to what is held. */
+/** Defers the flush: other listeners of `receivedPendingNotifications` may still add to the buffer. */
 function goOnlineNextTurn(chats: ChatsState): void {
   chats.initialSync.syncState = SyncState.Online
   setTimeout(release, 0, chats)
@@ -144,7 +144,7 @@ function release({ core, initialSync }: ChatsState): void {
   attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 
-/** Later connections with these credentials need not wait. */
+/** A non-zero counter lets later connections skip the wait for history. */
 function countSync(chats: ChatsState): void {
   const { accountSyncCounter } = chats.core.authState.creds
   emit(chats.core, 'creds.update', { accountSyncCounter: (accountSyncCounter || 0) + 1 })

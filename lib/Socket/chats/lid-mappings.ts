@@ -3,11 +3,11 @@ import type { LIDMapping } from '../../Types/events'
 import type { ChatsState } from './state'
 
 /**
- * Stores every pair that an event names. A sync names thousands at once: they queue here and not in the store, where
- * the first message to a new guest, whose pair must be stored too, would wait behind all of them.
+ * Stores the pair of every "lid-mapping.update". A sync emits thousands at once: they queue here and not in the store,
+ * where the first message to a new contact, whose mapping must be stored too, would wait behind all of them.
  */
 export function keepLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'config'>): void {
-  /** Emptied only when all of it is stored. */
+  /** Cleared only when fully drained, so a non-empty queue means that a drain is running. */
   const queue: LIDMapping[] = []
 
   async function store({ lid, pn }: LIDMapping): Promise<void> {
@@ -19,7 +19,7 @@ export function keepLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'con
   }
 
   async function drain(): Promise<void> {
-    // The loop also meets what is added while it runs
+    // The iterator also visits entries that are pushed meanwhile
     for (const mapping of queue) {
       if (core.ended.aborted) break
       await store(mapping)

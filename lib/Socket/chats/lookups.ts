@@ -8,11 +8,11 @@ import type { Querying } from '../query-answered'
 
 type Asking = Pick<CoreSocket, 'executeUSyncQuery'>
 
-/** The texts that these users show below their names. */
+/** The "about" texts of these users. */
 export const fetchStatus = (core: Asking, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
   askAbout(core, new USyncQuery().withStatusProtocol(), jids)
 
-/** After how long these users let messages of new chats disappear. */
+/** These users' default disappearing-message durations for new chats. */
 export const fetchDisappearingDuration = (core: Asking, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
   askAbout(core, new USyncQuery().withDisappearingModeProtocol(), jids)
 
@@ -30,7 +30,7 @@ export interface BusinessProfile {
   category: string | undefined
   business_hours: {
     timezone: string | undefined
-    /** A day of the week with its opening hours, in the service's words. */
+    /** The raw attributes for each weekday's opening hours. */
     business_config: Record<string, string | undefined>[] | undefined
   }
 }
@@ -65,7 +65,6 @@ export interface ListedBot {
   personaId: string
 }
 
-/** The bots that one can write to. */
 export async function getBotListV2({ query }: Querying): Promise<ListedBot[]> {
   const answer = await query({
     tag: 'iq',

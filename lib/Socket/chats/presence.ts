@@ -10,7 +10,7 @@ import type { ChatsState } from './state'
 
 type PresenceState = Pick<ChatsState, 'core' | 'config'>
 
-/** Tells everyone whether the host is there, or one chat that the host is writing or recording. */
+/** Sends our global presence ("available", "unavailable"), or a chat state such as "composing" to one chat. */
 export async function sendPresenceUpdate(chats: PresenceState, type: WAPresence, toJid?: string): Promise<void> {
   if (type === 'available' || type === 'unavailable') await announceOnline(chats, type)
   else await sendChatState(chats, type, toJid)
@@ -26,7 +26,7 @@ async function announceOnline(chats: PresenceState, type: 'available' | 'unavail
   await core.sendNode({ tag: 'presence', attrs: { name: name.replaceAll('@', ''), type } })
 }
 
-/** Each side of a chat is addressed in the same way. */
+/** `from` is our LID in a LID chat, and our PN otherwise. */
 async function sendChatState({ core }: PresenceState, type: WAPresence, toJid: string | undefined): Promise<void> {
   const chat = jidDecode(toJid)
   if (!chat) throw new StatusError(`"${type}" is said to a chat, not to "${toJid}"`, { statusCode: 400 })
@@ -36,7 +36,7 @@ async function sendChatState({ core }: PresenceState, type: WAPresence, toJid: s
   await core.sendNode({ tag: 'chatstate', attrs: { from, to: toJid }, content: [state] })
 }
 
-/** Asks to be told when a user comes and goes. */
+/** Subscribes to a user's presence updates. */
 export async function presenceSubscribe(core: CoreSocket, toJid: string): Promise<void> {
   const { authState, signalRepository } = core
   const jid = jidNormalizedUser(toJid)
@@ -48,7 +48,7 @@ export async function presenceSubscribe(core: CoreSocket, toJid: string): Promis
   await core.sendNode({ tag: 'presence', attrs, content })
 }
 
-/** Somebody comes or goes, writes or records. */
+/** Emits "presence.update" for a presence or chatstate stanza. */
 export function handlePresenceUpdate(chats: PresenceState, node: BinaryNode): void {
   const { logger, shouldIgnoreJid } = chats.config
   const { tag, attrs, content } = node
@@ -60,7 +60,7 @@ export function handlePresenceUpdate(chats: PresenceState, node: BinaryNode): vo
   else logger.error({ tag, attrs, content }, 'recv invalid presence node')
 }
 
-/** Who hides the time of their last visit is said to have been there at "deny". */
+/** `last` is "deny" when the user hides their last-seen time. */
 const readPresence = ({ attrs: { type, last, count } }: BinaryNode): PresenceData => ({
   lastKnownPresence: type === 'unavailable' ? 'unavailable' : 'available',
   ...(Number(last) && { lastSeen: Number(last) }),

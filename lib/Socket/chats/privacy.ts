@@ -8,7 +8,7 @@ export type OnlinePrivacy = 'all' | 'match_last_seen'
 export type ReadReceiptsPrivacy = 'all' | 'none'
 export type GroupAddPrivacy = 'all' | 'contacts' | 'contact_blacklist'
 
-/** Who may see or do what, by category. Asks once and remembers the answer, unless `force` is set. */
+/** The privacy settings by category. Cached after the first query, unless `force` is set. */
 export async function fetchPrivacySettings(
   chats: ChatsState,
   force = false,
@@ -45,7 +45,7 @@ export const updateStatusPrivacy = setterOf<Privacy>('status')
 export const updateReadReceiptsPrivacy = setterOf<ReadReceiptsPrivacy>('readreceipts')
 export const updateGroupsAddPrivacy = setterOf<GroupAddPrivacy>('groupadd')
 
-/** After how many seconds messages of new chats disappear; 0 for never. */
+/** The default disappearing-message duration for new chats, in seconds; 0 turns it off. */
 export async function updateDefaultDisappearingMode(core: Querying, duration: number): Promise<void> {
   await queryAnswered(core, {
     tag: 'iq',

@@ -8,7 +8,7 @@ import type { CoreSocket } from '../core'
 import { type Querying, queryAnswered } from '../query-answered'
 import type { ChatsState } from './state'
 
-/** The text that others see below the name. */
+/** Sets our "about" text. */
 export async function updateProfileStatus(core: Querying, status: string): Promise<void> {
   await queryAnswered(core, {
     tag: 'iq',
@@ -19,7 +19,7 @@ export async function updateProfileStatus(core: Querying, status: string): Promi
 
 type PictureSocket = Pick<CoreSocket, 'query' | 'authState'>
 
-/** Changes the picture of the own account or of a group: bytes, a stream or an address, cut to the given size. */
+/** Sets our own or a group's profile picture, cropped to `dimensions`. */
 export async function updateProfilePicture(
   core: PictureSocket,
   jid: string,
@@ -41,7 +41,7 @@ async function setPicture(core: PictureSocket, target: string | undefined, conte
   await queryAnswered(core, { tag: 'iq', attrs, content })
 }
 
-/** Whose picture it is. The service takes a request without a target for one about the own account. */
+/** The IQ's `target`, which is omitted for our own account. */
 function pictureTarget({ authState }: PictureSocket, jid: string): string | undefined {
   if (!jid) {
     throw new StatusError(
@@ -52,7 +52,10 @@ function pictureTarget({ authState }: PictureSocket, jid: string): string | unde
   return target === jidNormalizedUser(authState.creds.me?.id) ? undefined : target
 }
 
-/** Where a picture can be downloaded: small as a "preview", or the whole "image". Nothing when it is not shown to us. */
+/**
+ * The URL of a profile picture: a small "preview" or the full "image". Returns `undefined` if there is no reply or no
+ * URL in it; an error reply rejects.
+ */
 export async function profilePictureUrl(
   { core, serverProps }: Pick<ChatsState, 'core' | 'serverProps'>,
   jid: string,
@@ -64,7 +67,7 @@ export async function profilePictureUrl(
   const target = jidNormalizedUser(jid)
   const picture: BinaryNode = { tag: 'picture', attrs: { type, query: 'url' } }
 
-  // The service leaves a request for the own picture unanswered when it carries a token
+  // The server does not answer a request for our own picture if it carries a tctoken
   const isOwn = [me?.id, me?.lid].some(own => own && jidNormalizedUser(own) === target)
   const wantsToken = serverProps.profilePicPrivacyToken && (isPnUser(target) || isLidUser(target)) && !isOwn
   const content = wantsToken

@@ -37,7 +37,7 @@ interface Resync {
   getKey: KeyLookup
   options: MediaRequestOptions
   mutations: MutationMap
-  /** The collections that were parked or given up, each with its last failure. */
+  /** The collections that were parked or abandoned, each with its last error. */
   failures: Map<CollectionName, unknown>
 }
 
@@ -45,14 +45,14 @@ interface Resync {
 interface OpenCollection {
   name: CollectionName
   state: LTHashState
-  /** The mutations up to this version have been reported. */
+  /** Mutations up to this version have already been emitted. */
   initialVersion?: number
   /** Failed passes. */
   attempts: number
   forceSnapshot: boolean
 }
 
-/** Brings collections up to the service's version and emits what has changed. Without the labels it does nothing. */
+/** Syncs collections to the server's version and emits the mutations. A no-op unless the HKDF labels are configured. */
 export async function resyncAppState(
   chats: ChatsState,
   collections: readonly CollectionName[],
@@ -63,7 +63,7 @@ export async function resyncAppState(
   await emitMutations(chats, mutations, isInitialSync)
 }
 
-/** Asks for all open collections at once, pass after pass. It runs in the app-state transaction, and emits nothing. */
+/** Requests all open collections in one IQ per pass. Runs in the app-state transaction and emits nothing. */
 export async function syncCollections(
   chats: ChatsState,
   names: readonly CollectionName[],
@@ -82,7 +82,7 @@ export async function syncCollections(
       .map(name => ({ name, state: newLTHashState(), attempts: 0, forceSnapshot: false })),
   )
   while (open.size) await makePass(resync, open)
-  // The account may have been wiped meanwhile, and nobody would hear of the mutations
+  // Don't commit once the socket has ended: the account may be wiped, and the mutations would never be emitted
   core.ended.throwIfAborted()
   return resync
 }
@@ -125,13 +125,13 @@ async function askFor({ core, config }: ChatsState, collection: OpenCollection):
   return { tag: 'collection', attrs: { name, version: `${version}`, return_snapshot: `${forceSnapshot || !version}` } }
 }
 
-/** Applies what one reply holds of a collection. A snapshot stays when the patches behind it fail. */
+/** Applies one reply's data for a collection. A snapshot is kept even if the patches after it fail. */
 async function advance(resync: Resync, collection: OpenCollection, data: CollectionSyncData): Promise<void> {
   const before = collection.state.version
   if (data.snapshot) await applySnapshot(resync, collection, data.snapshot)
   if (data.patches.length) await applyPatches(resync, collection, data.patches)
   if (!data.hasMorePatches) return
-  // The same request would get the same reply for ever
+  // Without progress the same request would loop forever
   if (collection.state.version <= before) throw new StatusError('More patches were announced, but none came')
   resync.chats.config.logger.info(`${collection.name} has more patches...`)
 }
@@ -140,7 +140,7 @@ async function applySnapshot(resync: Resync, collection: OpenCollection, snapsho
   const { logger, appStateMacVerification: verify } = resync.chats.config
   const { name, initialVersion } = collection
   const decoded = await decodeSyncdSnapshot(name, snapshot, resync.getKey, initialVersion, verify.snapshot, logger)
-  // One with gaps is the best there is to get
+  // A partly readable snapshot is accepted, as there is no better fallback; a wholly unreadable one is not
   if (!decoded.complete && snapshot.records?.length && !Object.keys(decoded.state.indexValueMap).length) {
     throw new StatusError('No record of the snapshot could be read')
   }
@@ -153,7 +153,7 @@ async function applyPatches(resync: Resync, collection: OpenCollection, patches:
   const { logger, appStateMacVerification: verify } = chats.config
   const { name, state, initialVersion } = collection
   const decoded = await decodePatches(name, patches, state, getKey, options, initialVersion, logger, verify.patch)
-  // Under the new version the missing record would never come again, and the hash would be wrong for good
+  // Past the new version the missing record would never be resent, and the LT-hash would stay wrong
   if (!decoded.complete) throw new StatusError('Not all of the patches could be read')
   await keep(resync, collection, decoded)
   collection.initialVersion = decoded.state.version
@@ -166,7 +166,7 @@ async function keep({ chats, mutations }: Resync, collection: OpenCollection, de
   for (const [index, mutation] of decoded.mutationMap) mutations.set(index, mutation)
 }
 
-/** Counts a failed pass. The next one asks for a snapshot, unless the collection is parked or given up. */
+/** Counts a failed pass. Returns whether to retry, with a snapshot; if not, the collection is parked or abandoned. */
 function mayRetry({ config, blockedCollections }: ChatsState, collection: OpenCollection, error: unknown): boolean {
   const { logger } = config
   const { name } = collection
@@ -195,7 +195,7 @@ function mayRetry({ config, blockedCollections }: ChatsState, collection: OpenCo
   return true
 }
 
-/** Each key is looked up once, whatever comes of it. */
+/** Memoises key lookups, including misses and rejections. */
 function cached(getKey: KeyLookup): KeyLookup {
   const known = new Map<string, ReturnType<KeyLookup>>()
   return id => {

@@ -9,14 +9,14 @@ export const defaultServerProps = (): ServerProps => ({
   lidTrustedTokenIssueToLid: false,
 })
 
-/** The service names a switch by its code or by its name. */
+/** The server identifies a prop by either its code or its name. */
 const PROPS = [
   ['privacyTokenOn1to1', '10518', 'privacy_token_sending_on_all_1_on_1_messages'],
   ['profilePicPrivacyToken', '9666', 'profile_scraping_privacy_token_in_photo_iq'],
   ['lidTrustedTokenIssueToLid', '14303', 'lid_trusted_token_issue_to_lid'],
 ] as const
 
-/** Asks for all switches. What the answer does not name stays as it is. */
+/** Fetches the server props. Those missing from the reply keep their values. */
 export async function fetchProps(chats: ChatsState): Promise<Record<string, string | undefined>> {
   const { core, config, serverProps } = chats
   const { creds } = core.authState

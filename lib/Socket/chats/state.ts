@@ -5,55 +5,55 @@ import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { CoreSocket } from '../core'
 
 /**
- * A freshly linked device gets its history from the phone. Until the first of it has arrived and the app-state
- * collections are there too, events are held back, so that the app hears of chats with their names and settings.
+ * A newly linked device gets its history from the phone. Events are buffered until the first chunk and the app-state
+ * collections have arrived, so that chats are emitted with their names and settings.
  */
 export interface InitialSync {
   syncState: SyncState
-  /** Ends the wait for a phone that says nothing. */
+  /** Ends the wait if the phone sends no history. */
   awaitingSyncTimeout: NodeJS.Timeout | undefined
-  /** Runs from one chunk of recent history to the next. */
+  /** Restarted by each chunk of recent history; emits the "paused" status when it fires. */
   historySyncPausedTimeout: NodeJS.Timeout | undefined
-  /** Which parts of the history the app has been told of, as complete or paused. */
+  /** The sync types whose status, complete or paused, has been emitted. */
   historySyncStatus: { initialBootstrapComplete: boolean; recentSyncComplete: boolean }
-  /** Chats of the history that an early flush has let out before their settings were there. */
+  /** History chats that an early flush emitted before their settings had arrived. */
   readonly deliveredChats: Map<string, Pick<Chat, 'lastMessageRecvTimestamp'>>
 }
 
-/** Switches with which the service steers its clients. They are not kept: each socket starts from the defaults. */
+/** Feature flags set by the server. Not persisted: each socket starts from the defaults. */
 export interface ServerProps {
-  /** A message to one person carries the token that this person gave us. */
+  /** 1:1 messages carry the recipient's tctoken. */
   privacyTokenOn1to1: boolean
-  /** So does the request for a profile picture. */
+  /** Profile picture requests carry the contact's tctoken. */
   profilePicPrivacyToken: boolean
-  /** Our own tokens are issued to the LID, not to the phone number. */
+  /** Our tctokens are issued to the contact's LID, not their PN. */
   lidTrustedTokenIssueToLid: boolean
 }
 
-/** Turns a message that everyone has heard of into the events that follow from it. */
+/** Applies an upserted message's side effects and emits the resulting events. */
 export type ProcessMessage = (
   message: WAMessage,
   options: {
-    /** The message announces history that this socket wants. */
+    /** The message is a history sync notification of a type that this socket wants. */
     shouldProcessHistoryMsg: boolean
   },
 ) => Promise<void>
 
-/** What the subjects of this layer share. It lives as long as the socket. */
+/** State shared by this layer's modules. It lives as long as the socket. */
 export interface ChatsState {
   readonly core: CoreSocket
   readonly config: SocketConfig
-  /** One object for all layers, which see what the service changes. */
+  /** Shared with the outer layers and updated in place. */
   readonly serverProps: ServerProps
-  /** Messages whose content the phone was asked for, by id. */
+  /** Pending placeholder resend requests, by message id. */
   readonly placeholderResendCache: CacheStore
   readonly initialSync: InitialSync
-  /** Collections that wait for their key. */
+  /** Collections blocked on a missing app-state key. */
   readonly blockedCollections: Set<CollectionName>
   readonly appStatePatchMutex: ReturnType<typeof makeMutex>
-  /** Who may see what, as the service said last. */
+  /** Cached result of the last privacy query. */
   privacySettings: Record<string, string | undefined> | undefined
   resyncAppState(collections: readonly CollectionName[], isInitialSync: boolean): Promise<void>
-  /** Belongs to an outer layer, which hands it in. */
+  /** Injected by the receiving layer. */
   processMessage: ProcessMessage
 }

@@ -7,14 +7,14 @@ import { emit } from '../emit'
 import { doAppStateSync, endWaitForHistory, reportHistory } from './initial-sync'
 import type { ChatsState } from './state'
 
-/** The one way in for every message, received, sent or made up: the app hears of it, and it takes effect. */
+/** The entry point for every message, received, sent or synthesised: emits "messages.upsert", then processes it. */
 export async function upsertMessage(chats: ChatsState, message: WAMessage, type: UpsertType): Promise<void> {
   const { config, initialSync } = chats
   const { fromMe } = message.key
   emit(chats.core, 'messages.upsert', { messages: [message], type })
   learnPushName(chats, message)
 
-  // Only the own phone sends history; anyone could write a message that looks like it
+  // Only our own phone sends history; anyone else could forge the notification
   const notification = fromMe
     ? normalizeMessageContent(message.message)?.protocolMessage?.historySyncNotification
     : undefined
@@ -35,7 +35,7 @@ export async function upsertMessage(chats: ChatsState, message: WAMessage, type:
   }
 }
 
-/** Messages tell how their author wants to be called. */
+/** Updates the author's push name, or our own, from a message. */
 function learnPushName(chats: ChatsState, { key, pushName, verifiedBizName }: WAMessage): void {
   const { me } = chats.core.authState.creds
   if (!pushName) return

@@ -27,7 +27,7 @@ const idOfLength = (length: number) => expect.stringMatching(new RegExp(`^3EB0[0
 const member = node('participant', { jid: '2@lid' })
 const refused = node('participant', { jid: '2@lid', error: '403' })
 
-/** What is read from a node that has nothing but its id. */
+/** The metadata parsed from a node that has only an id. */
 const bare = {
   id: JID,
   subject: '',

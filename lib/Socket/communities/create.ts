@@ -14,7 +14,7 @@ type Creating = Querying & { logger: Logger }
 
 const DESCRIPTION_ID_LENGTH = 12
 
-/** Gives null when the community was created but its record could not be fetched. */
+/** Returns `null` if the community was created but its metadata could not be fetched. */
 export async function communityCreate(socket: Creating, subject: string, body?: string): Promise<GroupMetadata | null> {
   const id = generateMessageID().slice(0, DESCRIPTION_ID_LENGTH)
   const create = node('create', { subject }, [
@@ -26,7 +26,7 @@ export async function communityCreate(socket: Creating, subject: string, body?: 
   return parseGroupResult(socket, await queryAnswered(socket, groupRequest('set', GROUP_SERVER_JID, create)))
 }
 
-/** Creates a group inside a community. Gives null when it was created but its record could not be fetched. */
+/** Creates a group inside a community. Returns `null` if it was created but its metadata could not be fetched. */
 export async function communityCreateGroup(
   socket: Creating,
   subject: string,
@@ -37,10 +37,10 @@ export async function communityCreateGroup(
   return parseGroupResult(socket, await queryAnswered(socket, createRequest(subject, content)))
 }
 
-/** Never fails: the group exists by now, and a caller who heard of a failure would create a second one. */
+/** Never rejects: the group exists by now, and a caller that retried would create a second one. */
 async function parseGroupResult(socket: Creating, answer: BinaryNode): Promise<GroupMetadata | null> {
   const { logger } = socket
-  // Ids only: the nodes hold the members' phone numbers
+  // Log ids only: the nodes hold the members' phone numbers
   logger.info({ msgId: answer.attrs.id }, 'parseGroupResult')
   const id = getBinaryNodeChild(answer, 'group')?.attrs.id
   if (!id) return null

@@ -21,7 +21,7 @@ const readCommunities = (answer: BinaryNode | undefined): CommunityMetadata[] =>
     .filter(({ attrs }) => attrs.id)
     .map(readCommunity)
 
-/** They come in a list of their own, or among the groups, marked as parents. */
+/** The reply lists communities either separately or among the groups, marked by a `parent` child. */
 function listedCommunities(answer: BinaryNode | undefined): BinaryNode[] {
   const communities = getBinaryNodeChild(answer, 'communities')
   if (communities) return getBinaryNodeChildren(communities, 'community')

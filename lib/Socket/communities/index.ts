@@ -40,7 +40,7 @@ export function makeCommunitiesSocket(config: SocketConfig) {
     communityUpdateDescription: own(communityUpdateDescription),
     communityJoinApprovalMode: own(communityJoinApprovalMode),
 
-    // In these a community is a group like any other
+    // These work on a community exactly as on a group
     communityRequestParticipantsList: inner.groupRequestParticipantsList,
     communityRequestParticipantsUpdate: inner.groupRequestParticipantsUpdate,
     communityInviteCode: inner.groupInviteCode,

@@ -18,7 +18,7 @@ export function communityUnlinkGroup(socket: Querying, groupJid: string, parentC
   return changeGroup(socket, parentCommunityJid, unlink)
 }
 
-/** The groups of a community, given its own JID or that of one of them. */
+/** The groups of a community. `jid` is the community's or that of one of its groups. */
 export async function communityFetchLinkedGroups(socket: Querying, jid: string): Promise<LinkedGroups> {
   const { linkedParent } = await groupMetadata(socket, jid)
   const communityJid = linkedParent ?? jid

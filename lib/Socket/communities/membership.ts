@@ -20,12 +20,12 @@ export function communityParticipantsUpdate(
 export const communityLeave = (socket: Querying, id: string): Promise<void> =>
   changeGroup(socket, GROUP_SERVER_JID, node('leave', {}, [node('community', { id })]))
 
-/** What the community behind a link looks like to those who are not in it. */
+/** The community's metadata for an invite code, without joining. */
 export async function communityGetInviteInfo({ query }: Querying, code: string): Promise<CommunityMetadata> {
   return extractCommunityMetadata(await query(inviteRequest('get', code)))
 }
 
-/** Joins by link. Gives the community's JID. */
+/** Joins by invite code. Returns the community's JID. */
 export async function communityAcceptInvite(socket: Querying, code: string): Promise<string | undefined> {
   return communityIn(await queryAnswered(socket, inviteRequest('set', code)))?.attrs.jid
 }

@@ -12,7 +12,7 @@ export function extractCommunityMetadata(parent: BinaryNode | undefined): Commun
   throw new StatusError('Invalid community metadata response: missing <community> node', { data: parent })
 }
 
-/** A community is asked about with the same stanzas as a group, so the answer may call it either. */
+/** Communities are queried with the same IQs as groups, so the reply may use either tag. */
 export const communityIn = (parent: BinaryNode | undefined): BinaryNode | undefined =>
   getBinaryNodeChild(parent, 'community') ?? getBinaryNodeChild(parent, 'group')
 

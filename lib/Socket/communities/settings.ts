@@ -11,6 +11,6 @@ export async function communityUpdateDescription(socket: Querying, jid: string, 
   await changeGroup(socket, jid, descriptionNode(description, { id: generateMessageID(), prev }))
 }
 
-/** Whether an administrator must let new members in. */
+/** Whether an admin must approve new members. */
 export const communityJoinApprovalMode = (socket: Querying, jid: string, mode: 'on' | 'off'): Promise<void> =>
   changeGroup(socket, jid, node('membership_approval_mode', {}, [node('community_join', { state: mode })]))

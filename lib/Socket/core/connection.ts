@@ -11,7 +11,7 @@ import type { AbstractSocketClient } from '../Client'
 
 export type EndHandler = (error: Error | undefined) => void | Promise<void>
 
-/** One connection attempt and all that belongs to it: what the subjects of this layer share. Never used twice. */
+/** The state of one connection attempt, shared by this layer's modules. Never reused. */
 export interface Connection {
   readonly config: SocketConfig
   readonly logger: Logger
@@ -27,18 +27,18 @@ export interface Connection {
   readonly ending: AbortController
   readonly endHandlers: EndHandler[]
   readonly requestIds: { prefix: string; next: number }
-  /** Where failures of work go that nobody waits for. */
+  /** Receives the errors of work that nobody awaits. */
   readonly onUnexpectedError: (error: unknown, context: string) => void
-  /** Settles when the encrypted transport is on. */
+  /** Settles when the Noise handshake has finished or failed. */
   handshake: Promise<void>
-  /** Settles when all that has arrived so far is read. */
+  /** Settles when all data received so far has been decoded and routed. */
   reading: Promise<void>
   unreadBytes: number
   lastReceived: number | undefined
   /** The service's clock minus ours. */
   serverTimeOffsetMs: number
   qrTimer: NodeJS.Timeout | undefined
-  /** Events are held back until what arrived while we were away has been delivered. */
+  /** Events are buffered until the offline queue has been delivered. */
   holdsBacklog: boolean
 }
 
@@ -48,8 +48,8 @@ export const connectionClosed = (cause?: unknown): StatusError =>
 type Wait<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
 
 /**
- * A wait that cannot outlive its socket: it ends with its result, with its time limit ("Timed Out"), or with the socket
- * ("Connection Closed"). `start` may return what takes its listeners off again.
+ * A promise that cannot outlive its socket: it rejects with "Timed Out" after `ms`, and with "Connection Closed" when
+ * the socket ends. `start` may return a cleanup function.
  */
 export async function waitOn<T>(
   { ending }: Pick<Connection, 'ending'>,
@@ -72,14 +72,14 @@ export async function waitOn<T>(
   }
 }
 
-/** Waits for the next thing that the transport's emitter announces under this name. */
+/** Waits for the transport's next event of this name. */
 export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name: string, ms?: number): Promise<T> =>
   waitOn<T>(connection, ms, resolve => {
     connection.ws.once(name, resolve)
     return () => connection.ws.off(name, resolve)
   })
 
-/** Does work whose failure must not stop what stands behind it. */
+/** Runs `work`, reporting a synchronous exception instead of throwing it. */
 export function attempt(
   { onUnexpectedError }: Pick<Connection, 'onUnexpectedError'>,
   context: string,

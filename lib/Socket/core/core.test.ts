@@ -69,10 +69,10 @@ async function expectNothingLeft({ ws }: CoreSocket): Promise<void> {
   expect(ws.eventNames()).toEqual(['error'])
 }
 
-/** In their order on the wire, of the last such stanza. */
+/** The attribute names of the last such stanza, in wire order. */
 const attributeNames = (name: string) => Object.keys(service.received(name).at(-1)?.attrs ?? {})
 
-/** From now on the transport takes frames and never writes them. Settles when it holds the first. */
+/** Makes the transport accept frames without ever writing them. Resolves at the first. */
 const stallWrites = ({ ws }: CoreSocket) =>
   new Promise<void>(stalled => {
     ws.send = () => {
@@ -81,7 +81,7 @@ const stallWrites = ({ ws }: CoreSocket) =>
     }
   })
 
-/** The service's next stanza is the last that it says: the link closes before the stanza has been read. */
+/** Makes the service's next stanza its last: the connection closes before the client has decoded it. */
 function closeAfterNextStanza(): void {
   const link = service.connection!
   vi.spyOn(link, 'send').mockImplementationOnce(stanza => {
@@ -203,7 +203,7 @@ test('ends when the upgrade is refused, the hello is not written or not answered
 
   const deaf = connect(auth)
   await deaf.open
-  // A dead link answers no close frame either, and the clock stands still from the last tick on
+  // A dead link answers no close frame either, and the fake clock stops after the last tick
   const deadLink = service.connection!
   deadLink.socket.pause()
   await vi.advanceTimersByTimeAsync(30_000)
@@ -351,7 +351,7 @@ test('a request ends with its answer, an error, its time limit or silence', asyn
   const patient = socket.query(ping())
   await vi.advanceTimersByTimeAsync(5000)
   await limited
-  // The service must be heard of now and then, or the link counts as lost
+  // Some traffic is needed, or the keep-alive would end the socket
   for (let seconds = 5; seconds < 60; seconds += 5) {
     service.connection?.send({ tag: 'ib', attrs: {} })
     await vi.advanceTimersByTimeAsync(5000)

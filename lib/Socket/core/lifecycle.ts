@@ -14,7 +14,7 @@ import { generateMessageTag, query } from './requests'
 const KEEP_ALIVE_GRACE_MS = 5000
 const END_HANDLER_TIMEOUT_MS = 5000
 
-/** Ends the socket, once: the app hears of the first cause only. */
+/** Ends the socket. Idempotent: only the first call's error is emitted. */
 export async function end(connection: Connection, error?: Error): Promise<void> {
   const { logger, ending, ws, ev, signalRepository, endHandlers } = connection
   const trace = error?.stack
@@ -24,11 +24,11 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
   clearTimeout(connection.qrTimer)
   logger.info({ trace }, error ? 'connection errored' : 'connection closed')
 
-  // A late transport error must still find its listener, or it would end the process
+  // Keep the "error" listener: a late transport error without one would crash the process
   for (const name of ws.eventNames()) if (name !== 'error') ws.removeAllListeners(name)
   attempt(connection, 'closing the repository', () => signalRepository.close())
   await ws.close()
-  // Whoever has just got an answer, or lost its wait, may have credentials to save while events are still delivered
+  // Let requests that have just settled emit their "creds.update" while listeners are still attached
   await nextTurn()
   for (const handler of endHandlers) await runEndHandler(connection, handler, error)
 
@@ -38,7 +38,7 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
   ev.destroy()
 }
 
-/** Ends a socket whose link is lost. No close frame would be answered, and the app would wait for that in vain. */
+/** Ends a socket whose link is dead, skipping the closing handshake, which would only time out. */
 export function endLost(connection: Connection, error: Error): Promise<void> {
   connection.ws.terminate()
   return end(connection, error)
@@ -54,11 +54,11 @@ async function runEndHandler({ logger }: Connection, handler: EndHandler, error:
   }
 }
 
-/** The transport failed: refused with an HTTP status, out of reach, or broken. */
+/** Wraps a transport error: upgrade refused with an HTTP status, host unreachable, or connection broken. */
 export const webSocketError = (error: Error): StatusError =>
   new StatusError(`WebSocket Error (${error.message})`, { statusCode: getCodeFromWSError(error), data: error })
 
-/** The service ends the stream and says why. */
+/** The error for a "stream:error" stanza. */
 export function streamError({ logger }: Connection, node: BinaryNode): StatusError {
   const reasonNode = getAllBinaryNodeChildren(node)[0]
   logger.error({ reasonNode, fullErrorNode: node }, 'stream errored out')
@@ -66,11 +66,11 @@ export function streamError({ logger }: Connection, node: BinaryNode): StatusErr
   return new StatusError(`Stream Errored (${reason})`, { statusCode, data: reasonNode ?? node })
 }
 
-/** The service refuses the login. */
+/** The error for a "failure" stanza, with which the server refuses the login. */
 export const loginFailure = ({ attrs }: BinaryNode): StatusError =>
   new StatusError('Connection Failure', { statusCode: Number(attrs.reason) || 500, data: attrs })
 
-/** Pings the service at every interval and ends a link on which nothing has arrived for longer than that. */
+/** Pings at every interval, and ends the socket if nothing has arrived for an interval plus the grace period. */
 export function startKeepAliveRequest(connection: Connection): void {
   const { signal } = connection.ending
   if (signal.aborted) return
@@ -98,14 +98,14 @@ async function keepAlive(connection: Connection): Promise<void> {
   }
 }
 
-/** Completes when the transport is open. Fails with the transport's error; any other end is "Connection Closed". */
+/** Resolves when the transport is open. Rejects with the transport's error, or else with "Connection Closed". */
 export async function waitForSocketOpen(connection: Connection): Promise<void> {
   const { ws } = connection
   if (ws.isOpen) return
   if (!ws.isConnecting) throw connectionClosed()
   await waitOn<void>(connection, undefined, (resolve, reject) => {
     const onError = (error: Error) => reject(webSocketError(error))
-    // Ahead of the socket's own listener, which ends the socket and with it this wait
+    // Prepended: the socket's own error listener ends the socket, which would reject this wait with another error
     ws.prependListener('error', onError).on('open', resolve)
     return () => ws.off('error', onError).off('open', resolve)
   })

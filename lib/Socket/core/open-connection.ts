@@ -25,7 +25,7 @@ import {
   startSession,
 } from './session-open'
 
-/** Makes what belongs to one connection and starts connecting. Nothing is heard of it before the caller's task is over. */
+/** Creates the connection state and starts connecting. Emits nothing before the next tick. */
 export function openConnection(config: SocketConfig): Connection {
   const { logger, auth, transactionOpts } = config
   const { creds } = auth
@@ -68,7 +68,7 @@ export function openConnection(config: SocketConfig): Connection {
   return connection
 }
 
-/** What the transport, the service and the layers say, and who hears it. */
+/** Registers the core's transport, stanza and event listeners, and starts the handshake. */
 function listen(connection: Connection): void {
   const { ws, ev } = connection
   const endWith = (message: string, statusCode: number) => end(connection, new StatusError(message, { statusCode }))
@@ -76,7 +76,7 @@ function listen(connection: Connection): void {
 
   ws.on('message', (data: Buffer) => onMessageReceived(connection, data))
   ws.on('error', (error: Error) => endLost(connection, webSocketError(error)))
-  // The reason for the close may be in a stanza that is still being read
+  // The reason for the close may be in a stanza that is still being decoded
   ws.on('close', () => connection.reading.then(() => endWith('Connection Terminated', connectionClosed)))
   startSession(connection)
 
@@ -94,7 +94,7 @@ function listen(connection: Connection): void {
   }
   for (const [key, listener] of Object.entries(stanzas)) ws.on(key, listener)
 
-  // The first listener of this event: whoever saves the credentials finds them merged
+  // Registered first, so that listeners that save the credentials find them merged
   ev.on('creds.update', update => mergeCreds(connection, update))
   // After the caller has added its listeners, before anything from the network
   process.nextTick(announceConnecting, connection)
@@ -112,6 +112,7 @@ function endpointUrl({ waWebSocketUrl, mobile, auth }: SocketConfig): URL {
   return url
 }
 
+/** The typos ("opttion", "INSTABILIY") stay: callers may match on these texts. */
 function warnOfOptions({ logger, printQRInTerminal, shouldSyncHistoryMessage }: SocketConfig): void {
   if (printQRInTerminal) {
     logger.warn(

@@ -11,11 +11,11 @@ import { end } from './lifecycle'
 import { sendNode } from './requests'
 import { sendUnifiedSession, updateServerTimeOffset } from './session-open'
 
-/** How long one QR text serves, unless the caller says otherwise. */
+/** How long each QR code is shown, unless `qrTimeout` is set. */
 const FIRST_QR_MS = 60_000
 const NEXT_QR_MS = 20_000
 
-/** "pair-device": the service offers references. Each is shown as a QR text for a while, until the phone scans one. */
+/** "pair-device": the server sends a list of refs. Each is emitted as a QR code in turn, until the phone scans one. */
 export async function onPairDevice(connection: Connection, stanza: BinaryNode): Promise<void> {
   await sendNode(connection, { tag: 'iq', attrs: { to: USER_SERVER_JID, type: 'result', id: stanza.attrs.id } })
   clearTimeout(connection.qrTimer)
@@ -56,7 +56,7 @@ export async function onPairSuccess(connection: Connection, stanza: BinaryNode):
       { me: update.me, platform: update.platform },
       'pairing configured successfully, expect to restart the connection...',
     )
-    // Saved before the reply goes out: once the service has it, this device exists
+    // Emitted before the reply is sent, so that saving starts first: once the server has the reply, this device exists
     emit(connection, 'creds.update', update)
     emit(connection, 'connection.update', { isNewLogin: true, qr: undefined })
     await sendNode(connection, reply)

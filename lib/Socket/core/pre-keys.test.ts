@@ -18,7 +18,7 @@ const answer = (...content: BinaryNode[]): BinaryNode => ({ tag: 'iq', attrs: {}
 let uploads: number[][]
 let preKeys: Map<string, CurveKeyPair>
 let connection: Connection
-/** What the service says to everything but an upload, and to an upload. */
+/** The server's reply to everything but an upload; `onUpload` answers those. */
 let reply: BinaryNode
 let onUpload: () => unknown
 

@@ -11,16 +11,15 @@ import { emit } from '../emit'
 import { type Connection, waitOn } from './connection'
 import { generateMessageTag, query } from './requests'
 
-/**
- * Who writes to this device for the first time takes its key bundle from the service, and with it a one-time pre-key.
- * These functions keep that stock filled, and its private halves in the key store.
- */
+// A peer starts a session by fetching this device's key bundle, which uses up a one-time pre-key. These functions
+// replenish the server's stock and keep the private keys in the key store.
+
 const MAX_UPLOAD_RETRIES = 3
 
-/** The upload in progress of each socket; whoever asks for another one shares it. */
+/** Each socket's in-flight upload, shared by concurrent callers. */
 const uploads = new WeakMap<Connection, Promise<void>>()
 
-/** Has a time limit, so that silence is a failure. */
+/** An "encrypt" IQ. The explicit timeout makes it reject when no reply comes. */
 const ask = (connection: Connection, type: 'get' | 'set', content: BinaryNode) => {
   const attrs = { to: USER_SERVER_JID, type, xmlns: 'encrypt' }
   return query(connection, { tag: 'iq', attrs, content: [content] }, UPLOAD_TIMEOUT)
@@ -37,7 +36,7 @@ export async function getAvailablePreKeysOnServer(connection: Connection): Promi
   return Number(count.attrs.value)
 }
 
-/** Publishes fresh pre-keys. Fails after 30 s, although a late attempt may still succeed. */
+/** Uploads fresh pre-keys, retrying with backoff. Rejects after 30 s, although a late attempt may still succeed. */
 export async function uploadPreKeys(connection: Connection, count = MIN_PREKEY_COUNT): Promise<void> {
   const running = uploads.get(connection)
   if (running) {
@@ -73,13 +72,13 @@ async function uploadWithRetries(connection: Connection, count: number): Promise
   }
 }
 
-/** Stores the next pre-keys and gives the request that publishes them. */
+/** Stores the next pre-keys and returns the IQ that uploads them. */
 function takePreKeys(connection: Connection, count: number): Promise<BinaryNode> {
   const { creds, keys, logger, ending } = connection
   return keys.transaction(async () => {
     logger.debug({ requestedCount: count }, 'generating pre-keys with requested count')
     const { update, node } = await getNextPreKeysNode({ creds, keys }, count)
-    // The next socket counts on from the saved credentials: keys stored after this would replace those it has published
+    // The next socket takes its ids from the saved credentials: storing these now could overwrite keys it has uploaded
     ending.signal.throwIfAborted()
     emit(connection, 'creds.update', update)
     return node
@@ -97,7 +96,7 @@ export async function verifyCurrentPreKeyExists({
   return { exists: Boolean((await keys.get('pre-key', [id]))[id]), currentPreKeyId }
 }
 
-/** The check at each login. Its failure is logged and no more: the session opens without it. */
+/** Tops up the pre-keys at login. Errors are only logged: the connection opens regardless. */
 export async function uploadPreKeysToServerIfRequired(connection: Connection): Promise<void> {
   const { logger } = connection
   try {
@@ -120,7 +119,7 @@ export async function uploadPreKeysToServerIfRequired(connection: Connection): P
   }
 }
 
-/** Makes sure that the service holds a key bundle of this device at all. */
+/** Checks that the server holds this device's key bundle; if not, uploads pre-keys and throws. */
 export async function digestKeyBundle(connection: Connection): Promise<void> {
   const reply = await ask(connection, 'get', { tag: 'digest', attrs: {} })
   if (getBinaryNodeChild(reply, 'digest')) return
@@ -128,7 +127,7 @@ export async function digestKeyBundle(connection: Connection): Promise<void> {
   throw new Error('encrypt/get digest returned no digest node')
 }
 
-/** Replaces the signed pre-key once the service has taken the new one. */
+/** Replaces the signed pre-key once the server has accepted the new one. */
 export async function rotateSignedPreKey(connection: Connection): Promise<void> {
   const { creds } = connection
   const signedPreKey = signedKeyPair(creds.signedIdentityKey, (creds.signedPreKey?.keyId || 0) + 1)

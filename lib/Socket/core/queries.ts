@@ -10,13 +10,13 @@ import { executeWMexQuery, QueryIds, XWAPaths } from '../mex'
 import type { Connection } from './connection'
 import { generateMessageTag, query } from './requests'
 
-/** Asks the service about users; gives nothing when it does not answer with a result. */
+/** Runs a USync query. Returns `undefined` if no reply comes or it is not a result. */
 export async function executeUSyncQuery(connection: Connection, usync: USyncQuery): Promise<USyncResult | undefined> {
   const request = buildUSyncRequest(usync, generateMessageTag(connection))
   return usync.parseUSyncQueryResult(await query(connection, request))
 }
 
-/** Which of these phone numbers have an account, under the address that the service gives. The others are left out. */
+/** Returns the server's JID for each of these phone numbers that has an account. The others are omitted. */
 export async function onWhatsApp(
   connection: Connection,
   ...phoneNumbers: string[]
@@ -35,7 +35,7 @@ export async function onWhatsApp(
 /** Takes a number with or without "+", or a JID with or without a device. */
 const phoneOf = (text: string) => `+${text.replace('+', '').replace(/[@:].*/s, '')}`
 
-/** The LIDs of users known by phone number, as far as the service tells them. */
+/** Despite its name, looks up the LIDs of PN JIDs. Users for whom the server returns none are omitted. */
 export async function pnFromLIDUSync(connection: Connection, jids: string[]): Promise<LIDMapping[]> {
   const usync = new USyncQuery().withLIDProtocol().withContext('background')
   for (const jid of jids) {
@@ -56,7 +56,7 @@ export const sendWAMBuffer = (connection: Connection, metrics: Uint8Array): Prom
     content: [{ tag: 'add', attrs: { t: Math.round(Date.now() / 1000).toString() }, content: metrics }],
   })
 
-/** Whether the account may write to new contacts at the moment. */
+/** Fetches the account's restriction on messaging new contacts, and emits it in "connection.update". */
 export async function fetchAccountReachoutTimelock(connection: Connection): Promise<ReachoutTimelock> {
   const path = XWAPaths.xwa2_fetch_account_reachout_timelock
   const lock = await askGateway<ReachoutTimelockAnswer | null>(connection, {}, QueryIds.REACHOUT_TIMELOCK, path)
@@ -72,12 +72,12 @@ export async function fetchAccountReachoutTimelock(connection: Connection): Prom
 
 interface ReachoutTimelockAnswer {
   is_active?: boolean
-  /** Seconds; "0" for none. */
+  /** Unix seconds; "0" for none. */
   time_enforcement_ends?: string | number
   enforcement_type?: string
 }
 
-/** How many new chats the account may still begin, in the service's own words. */
+/** The account's quota of new chats, as the server returns it. */
 export function fetchNewChatMessageCap(connection: Connection): Promise<unknown> {
   const variables = { input: { type: 'INDIVIDUAL_NEW_CHAT_MSG' } }
   return askGateway(connection, variables, QueryIds.MESSAGE_CAPPING_INFO, XWAPaths.xwa2_message_capping_info)

@@ -15,10 +15,10 @@ import { end } from './lifecycle'
 import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
-/** How long the service has to object to a pairing code. If it is silent, a code whose request was written stands. */
+/** How long to wait for an error reply. If none comes and the request was written, the code counts as accepted. */
 const OBJECTION_MS = 5000
 
-/** Starts the pairing by code: gives the code that the owner of this phone number types on the phone. */
+/** Starts pairing by code. Returns the code that the user types on the phone with this number. */
 export async function requestPairingCode(
   connection: Connection,
   phoneNumber: string,
@@ -28,7 +28,7 @@ export async function requestPairingCode(
   const pairingCode = customPairingCode ?? bytesToCrockford(randomBytes(5))
   if (pairingCode.length !== CODE_LENGTH) throw new Error('Custom pairing code must be exactly 8 chars')
 
-  // Until then the handshake still reads the credentials: with an own address in them it would log in, not register
+  // The handshake reads the credentials: with `me` already set it would log in, not register
   await connection.handshake
   connection.ending.signal.throwIfAborted()
   if (creds.account) throw new StatusError('This device is linked already', { statusCode: 400 })
@@ -38,7 +38,7 @@ export async function requestPairingCode(
   Object.assign(creds, { me, pairingCode })
   emit(connection, 'creds.update', creds)
   try {
-    // The derivation is slow. Should the socket end meanwhile, the address is taken back while that can still be saved
+    // Key derivation is slow. `waitOn` rejects as soon as the socket ends, while the rollback below can still be saved
     const wrappedKey = await waitOn<Uint8Array>(connection, undefined, (resolve, reject) => {
       generatePairingKey(creds, pairingCode).then(resolve, reject)
       return undefined
@@ -50,7 +50,7 @@ export async function requestPairingCode(
     ])
     assertNodeErrorFree(answer)
   } catch (error) {
-    // With the address left in them, the next connection would log in as a device that was never linked
+    // Roll back: with `me` left set, the next connection would log in as a device that was never linked
     if (creds.me === me) emit(connection, 'creds.update', before)
     throw error
   }
@@ -80,7 +80,9 @@ const companionHello = (
   ],
 })
 
-/** Our ephemeral public key, readable only with the code: salt (32 bytes), counter block (16), ciphertext (32). */
+/**
+ * Our ephemeral public key, wrapped with a key derived from the code: salt (32 bytes), CTR IV (16), ciphertext (32).
+ */
 export async function generatePairingKey(
   { pairingEphemeralKeyPair }: AuthenticationCreds,
   pairingCode: string,
@@ -91,7 +93,7 @@ export async function generatePairingKey(
   return Buffer.concat([salt, iv, aesEncryptCTR(pairingEphemeralKeyPair.public, key, iv)])
 }
 
-/** Removes this device from the account and ends the socket. The credentials stay; they are the caller's. */
+/** Unlinks this device and ends the socket. Deleting the credentials is left to the caller. */
 export async function logout(connection: Connection, message?: string): Promise<void> {
   const jid = connection.creds.me?.id
   if (jid) {

@@ -6,31 +6,31 @@ import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { type Connection, connectionClosed, waitOn } from './connection'
 
-/** The id of a request, by which its answer is known. No two connections share a prefix. */
+/** A request id, which the reply echoes. Each connection has its own random prefix. */
 export const generateMessageTag = ({ requestIds }: Connection): string => `${requestIds.prefix}${requestIds.next++}`
 
 /**
- * Sends one frame and waits until it is written. The frame is encrypted and handed over in the calling step, because
- * the service counts the frames: two that changed places could not be read. From then on only the write or its time
- * limit decides: an orderly end still delivers what was handed over before it.
+ * Sends one frame and resolves when it is written. It is encrypted and queued synchronously, because the Noise nonce is
+ * a counter: reordered frames could not be decrypted. After that only the write or its timeout decides the outcome: a
+ * graceful close still flushes what was queued before it.
  */
 export async function sendRawMessage(connection: Connection, data: Uint8Array): Promise<void> {
   const { ws, noise, config, ending } = connection
   if (!ws.isOpen || ending.signal.aborted) throw connectionClosed()
-  // Data too large for a frame fails here, before it has used a nonce: the link is unharmed
+  // Oversized data throws here, before a nonce is used, so the connection stays usable
   const frame = noise.encodeFrame(data)
   try {
     await promiseTimeout<void>(config.connectTimeoutMs, (resolve, reject) => {
       ws.send(frame, error => (error ? reject(ws.isOpen ? error : connectionClosed(error)) : resolve()))
     })
   } catch (error) {
-    // Whoever hears that it failed may send it again: it must not leave after all when the link recovers
+    // The caller may resend after a failure, so this frame must not go out when the link recovers
     ws.terminate()
     throw error
   }
 }
 
-/** Sends a stanza. One that comes during the handshake waits for its end, or it would go out in plain. */
+/** Sends a stanza. During the handshake it waits for the transport keys, or it would go out in plaintext. */
 export async function sendNode(connection: Connection, node: BinaryNode): Promise<void> {
   const { logger, ws, noise, handshake } = connection
   if (ws.isOpen && !noise.isTransportOn) await handshake
@@ -38,13 +38,13 @@ export async function sendNode(connection: Connection, node: BinaryNode): Promis
   await sendRawMessage(connection, encodeBinaryNode(node))
 }
 
-/** The next stanza with this id, or nothing when none comes in time. With the limit 0 it waits until the socket ends. */
+/** The next stanza with this id, or `undefined` on timeout. A timeout of 0 waits until the socket ends. */
 export const waitForMessage = (connection: Connection, id: string, timeoutMs?: number) =>
   nextStanzaWithId(connection, id, timeoutMs)
 
 /**
- * Sends a request and gives its answer; an answer that reports an error fails. Silence fails too when the caller sets a
- * time limit. Without one the answer is then absent, and whoever needs it must treat that as a failure.
+ * Sends a request and returns its reply; an error reply rejects. If no reply comes, it rejects when the caller passed
+ * `timeoutMs`, and otherwise returns `undefined` after the default timeout: see `queryAnswered`.
  */
 export async function query(
   connection: Connection,
@@ -79,7 +79,7 @@ const nextStanzaWithId = (
     }
   })
 
-/** Tells the service whether it may deliver what it holds for this device. */
+/** Switches between active and passive mode, which tells the server whether to deliver stanzas to this device. */
 export const sendPassiveIq = (connection: Connection, tag: 'active' | 'passive'): Promise<BinaryNode | undefined> =>
   query(connection, {
     tag: 'iq',

@@ -3,10 +3,10 @@ import { binaryNodeToString } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { Connection } from './connection'
 
-/** So much may wait to be read. Beyond it the link gets backpressure: frames can arrive faster than they inflate. */
+/** Backpressure threshold for undecoded data: frames can arrive faster than they inflate. */
 const MAX_UNREAD_BYTES = 256 * 1024
 
-/** Takes bytes off the WebSocket and routes each frame that they complete. */
+/** Feeds a WebSocket message to the Noise decoder and routes each frame that it completes. */
 export function onMessageReceived(connection: Connection, data: Buffer): void {
   const { noise, ws } = connection
   connection.unreadBytes += data.length
@@ -32,7 +32,7 @@ function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): voi
   if (frame instanceof Uint8Array) return
 
   if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(frame), msg: 'recv xml' })
-  // Each key is announced, whether or not the one before it was heard
+  // Every key is emitted, even if an earlier one had a listener
   const listened = callbackKeys(frame).filter(key => announce(connection, key, frame))
   if (!heard && !listened.length && logger.level === 'debug') {
     const { tag, attrs } = frame
@@ -41,8 +41,8 @@ function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): voi
 }
 
 /**
- * The names under which the layers find a stanza, in the order of the announcements: the request that it answers, each
- * attribute (with the first child's tag, with the value, alone), the tag with the first child's, the tag.
+ * The event names for a stanza, in emit order: its id; each attribute (with value and first child's tag, with value,
+ * alone); the tag with the first child's tag; the tag alone.
  */
 export function callbackKeys({ tag, attrs, content }: BinaryNode): string[] {
   const child = Array.isArray(content) ? (content[0]?.tag ?? '') : ''
@@ -55,7 +55,7 @@ export function callbackKeys({ tag, attrs, content }: BinaryNode): string[] {
   return [DEF_TAG_PREFIX + (attrs.id ?? ''), ...keys.map(key => DEF_CALLBACK_PREFIX + key)]
 }
 
-/** Calls every listener, whatever becomes of the others, and tells whether there was one. */
+/** Like `emit`, but a listener that throws or rejects is reported and the others still run. Returns whether any ran. */
 function announce(connection: Connection, key: string, frame: Uint8Array | BinaryNode): boolean {
   const listeners = connection.ws.rawListeners(key)
   for (const listener of listeners) {

@@ -23,7 +23,7 @@ export function startSession(connection: Connection): void {
   })
 }
 
-/** The handshake: hello, the server's hello, finish with our login or registration. Then the transport is on. */
+/** The Noise handshake: client hello, server hello, client finish with the login or registration payload. */
 async function validateConnection(connection: Connection): Promise<void> {
   const { config, logger, creds, noise, ephemeralKeyPair } = connection
   const clientHello = { ephemeral: ephemeralKeyPair.public }
@@ -37,14 +37,14 @@ async function validateConnection(connection: Connection): Promise<void> {
   const payload = creds.me ? generateLoginNode(creds.me.id, config) : generateRegistrationNode(creds, config)
   const clientFinish = { static: ownStatic, payload: noise.encrypt(ClientPayload.encode(payload).finish()) }
 
-  // The switch stands in the same step as the sending: whatever the service says next is encrypted for the transport
+  // Switch keys in the same tick as the send: the server's next frame already uses the transport keys
   const finishSent = sendRawMessage(connection, HandshakeMessage.encode({ clientFinish }).finish())
   noise.finishInit()
   await finishSent
   startKeepAliveRequest(connection)
 }
 
-/** Sends a handshake message and gives the service's answer. */
+/** Sends a handshake message and returns the server's reply. */
 async function awaitNextMessage(connection: Connection, message: Uint8Array): Promise<Uint8Array> {
   const answer = nextEvent<Uint8Array>(connection, 'frame', connection.config.connectTimeoutMs)
   const sent = sendRawMessage(connection, message).catch(error => {
@@ -54,7 +54,7 @@ async function awaitNextMessage(connection: Connection, message: Uint8Array): Pr
   return frame
 }
 
-/** Tells the app that a connection is on its way. What arrives for a linked account is held back and told in one go. */
+/** Emits "connecting". For a linked account, starts buffering events until the offline queue has been delivered. */
 export function announceConnecting(connection: Connection): void {
   const { creds, ev, ending } = connection
   if (ending.signal.aborted) return
@@ -85,7 +85,7 @@ export async function onSuccess(connection: Connection, node: BinaryNode): Promi
   if (lid && creds.me) await adoptOwnLid(connection, creds.me.id, lid)
 }
 
-/** Makes sure that others can write to this device, and lets the service deliver. The session opens in any case. */
+/** Tops up pre-keys, goes active and checks the key bundle. Errors are only logged: the connection opens regardless. */
 async function prepareForMessages(connection: Connection): Promise<void> {
   const { logger, ending } = connection
   const goOn = (message: string) => (err: unknown) => {
@@ -96,7 +96,7 @@ async function prepareForMessages(connection: Connection): Promise<void> {
   await digestKeyBundle(connection).catch(goOn('failed to run digest after login'))
 }
 
-/** The account is known by two addresses; sessions made under the phone number go on under the LID. */
+/** Stores our own PN-LID mapping and migrates our sessions from the PN to the LID. */
 async function adoptOwnLid(connection: Connection, pn: string, lid: string): Promise<void> {
   const { config, signalRepository, logger, ending } = connection
   const { user = '', device = 0 } = jidDecode(pn) ?? {}
@@ -116,7 +116,7 @@ async function adoptOwnLid(connection: Connection, pn: string, lid: string): Pro
   }
 }
 
-/** Everything that arrived while we were away has been delivered. */
+/** The server has delivered the whole offline queue. */
 export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   const { logger, ev } = connection
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
@@ -128,13 +128,13 @@ export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   emit(connection, 'connection.update', { receivedPendingNotifications: true })
 }
 
-/** The service announces what it holds for us; it delivers as many stanzas as we ask for. */
+/** The server announces the offline queue, and delivers it in batches of the size that we request. */
 export async function onOfflinePreview(connection: Connection, node: BinaryNode): Promise<void> {
   connection.logger.info({ preview: getBinaryNodeChild(node, 'offline_preview')?.attrs }, 'offline preview received')
   await sendNode(connection, { tag: 'ib', attrs: {}, content: [{ tag: 'offline_batch', attrs: { count: '100' } }] })
 }
 
-/** Where the next connection should go in. */
+/** Saves the routing info that the next connection presents to the edge server. */
 export function onEdgeRouting(connection: Connection, node: BinaryNode): void {
   const routingInfo = getBinaryNodeChildBuffer(getBinaryNodeChild(node, 'edge_routing'), 'routing_info')
   if (!routingInfo?.length) return
@@ -142,7 +142,7 @@ export function onEdgeRouting(connection: Connection, node: BinaryNode): void {
   emit(connection, 'creds.update', connection.creds)
 }
 
-/** Keeps the live credentials current, before any later listener saves them. */
+/** Merges an update into the live credentials, and sends a changed push name to the server. */
 export function mergeCreds(connection: Connection, update: Partial<AuthenticationCreds>): void {
   const { creds, logger } = connection
   const name = update.me?.name
@@ -162,7 +162,7 @@ export function updateServerTimeOffset(connection: Connection, { attrs }: Binary
   connection.logger.debug({ offset: connection.serverTimeOffsetMs }, 'calculated server time offset')
 }
 
-/** Tells the service which session of use this belongs to: its id is the place in a week that begins on a Monday. */
+/** Sends session telemetry. The id is the server time in milliseconds since Monday 00:00 UTC. */
 export async function sendUnifiedSession(connection: Connection): Promise<void> {
   if (!connection.ws.isOpen) return
   const id = (Date.now() + connection.serverTimeOffsetMs + 3 * TimeMs.Day) % TimeMs.Week

@@ -55,7 +55,7 @@ export async function refetchWhenDirty(
 ): Promise<void> {
   if (getBinaryNodeChild(stanza, 'dirty')?.attrs.type !== type) return
   const answer = await queryParticipating(socket)
-  // Without an answer the bit stays set, and the service will report it again
+  // Without a reply the bit stays set, and the server will report it again
   if (!answer) return
   announce(socket, read(answer, socket))
   await socket.cleanDirtyBits(type)

@@ -11,7 +11,7 @@ vi.mock('../core')
 
 let core: ScriptedCore
 let socket: GroupsSocket
-/** What the app has heard, by event. */
+/** The events emitted so far. */
 let heard: unknown[][]
 
 beforeEach(() => {

@@ -29,7 +29,6 @@ import {
 
 export type GroupsSocket = ReturnType<typeof makeGroupsSocket>
 
-/** Groups. */
 export function makeGroupsSocket(config: SocketConfig) {
   const chats = makeChatsSocket(config)
   chats.ws.on('CB:ib,,dirty', (stanza: BinaryNode) => onDirtyGroups(chats, stanza))

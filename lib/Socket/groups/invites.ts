@@ -12,39 +12,39 @@ import { extractGroupMetadata } from './metadata'
 import { participantNodes } from './participants'
 import { GROUP_SERVER_JID, groupRequest } from './request'
 
-/** The code in the group's invitation link. */
+/** The code in the group's invite link. */
 export async function groupInviteCode({ query }: Querying, jid: string): Promise<string | undefined> {
   return getBinaryNodeChild(await query(groupRequest('get', jid, node('invite'))), 'invite')?.attrs.code
 }
 
-/** Makes the link useless and gives the code of a new one. */
+/** Revokes the invite link and returns the new code. */
 export async function groupRevokeInvite(socket: Querying, jid: string): Promise<string | undefined> {
   const answer = await queryAnswered(socket, groupRequest('set', jid, node('invite')))
   return getBinaryNodeChild(answer, 'invite')?.attrs.code
 }
 
-/** Looks at what is behind a link ("get"), or joins it ("set"). */
+/** "get" previews the group for an invite code; "set" joins it. */
 export const inviteRequest = (type: 'get' | 'set', code: string) =>
   groupRequest(type, GROUP_SERVER_JID, node('invite', { code }))
 
-/** What the group behind a link looks like to those who are not in it. */
+/** The group's metadata for an invite code, without joining. */
 export async function groupGetInviteInfo({ query }: Querying, code: string): Promise<GroupMetadata> {
   return extractGroupMetadata(await query(inviteRequest('get', code)))
 }
 
-/** Joins by link. Gives the group's address. */
+/** Joins by invite code. Returns the group's JID. */
 export async function groupAcceptInvite(socket: Querying, code: string): Promise<string | undefined> {
   const answer = await queryAnswered(socket, inviteRequest('set', code))
   return getBinaryNodeChild(answer, 'group')?.attrs.jid
 }
 
-/** Takes back an invitation that one person got as a message. Tells whether the service has answered. */
+/** Revokes an invite that was sent to one user as a message. Returns whether the server replied. */
 export async function groupRevokeInviteV4({ query }: Querying, jid: string, invitedJid: string): Promise<boolean> {
   const revoke = node('revoke', {}, participantNodes([invitedJid]))
   return (await query(groupRequest('set', jid, revoke))) !== undefined
 }
 
-/** Joins by an invitation that came as a message: its key, or only the address of who sent it. */
+/** Accepts a group invite message. `inviteKey` is that message's key, or just its sender's JID. */
 export async function groupAcceptInviteV4(
   socket: Pick<ChatsSocket, 'query' | 'ev' | 'onUnexpectedError' | 'user' | 'upsertMessage'>,
   inviteKey: string | WAMessageKey,
@@ -64,7 +64,7 @@ export async function groupAcceptInviteV4(
     const used = proto.Message.GroupInviteMessage.create({ ...invite, inviteExpiration: 0, inviteCode: '' })
     emit(socket, 'messages.update', [{ key, update: { message: { groupInviteMessage: used } } }])
   }
-  // The service doesn't tell us of our own joining
+  // The server sends no notification for our own join, so synthesise the stub
   const joined = {
     key: { remoteJid: groupJid, id: generateMessageIDV2(socket.user?.id), fromMe: false, participant: admin },
     messageStubType: WAMessageStubType.GROUP_PARTICIPANT_ADD,

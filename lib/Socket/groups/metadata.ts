@@ -8,7 +8,7 @@ import { isLidUser, isPnUser, jidEncode, jidNormalizedUser } from '../../WABinar
 import type { BinaryNode } from '../../WABinary/types'
 import { numberIn } from '../nodes'
 
-/** Reads the group in a node: the answer to a request, or the news that a group was created. */
+/** Parses the `group` child of an IQ reply or of a notification's `create` node. */
 export function extractGroupMetadata(parent: BinaryNode | undefined): GroupMetadata {
   const group = getBinaryNodeChild(parent, 'group')
   if (!group) throw missingGroup(parent)
@@ -61,7 +61,7 @@ function missingGroup(parent: BinaryNode | undefined): StatusError {
   return new StatusError(text || 'group metadata query failed', { statusCode: Number(code) || 500, data: error })
 }
 
-/** Members are listed under the group's kind of address, with the other one beside it where it may be seen. */
+/** `jid` follows the group's addressing mode; the member's PN or LID counterpart is included if visible to us. */
 export const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant =>
   trimUndefined<GroupMetadataParticipant>({
     id: attrs.jid ?? '',
@@ -71,7 +71,7 @@ export const readParticipant = ({ attrs }: BinaryNode): GroupMetadataParticipant
     admin: attrs.type || null,
   })
 
-/** The service gives a group's id as a whole JID or as its user part. */
+/** The server sends a group's id either as a full JID or as its user part. */
 export const groupJidOf = (id: string): string => (id.includes('@') ? id : jidEncode(id, GROUP_SERVER))
 
 export const userIn = (jid: string | undefined) => (jid ? jidNormalizedUser(jid) : undefined)

@@ -4,7 +4,7 @@ import { node } from '../nodes'
 import { type Querying, queryAnswered } from '../query-answered'
 import { changeGroup, GROUP_SERVER_JID, groupRequest } from './request'
 
-/** What became of one person in a change: "200", or the code with which the service refused it. */
+/** The outcome for one participant: "200", or the server's error code. */
 export interface ParticipantResult {
   status: string
   jid: string | undefined
@@ -19,7 +19,7 @@ export const groupParticipantsUpdate = (
   action: MembershipAction,
 ) => changeMembership(socket, jid, node(action, {}, participantNodes(participants)))
 
-/** The answer lists the results under the tag of the action. */
+/** The reply lists the results under the action's tag. */
 export async function changeMembership(
   socket: Querying,
   jid: string,
@@ -32,7 +32,7 @@ export async function changeMembership(
 export const groupLeave = (socket: Querying, id: string): Promise<void> =>
   changeGroup(socket, GROUP_SERVER_JID, node('leave', {}, [node('group', { id })]))
 
-/** Who waits to be let in. */
+/** The pending join requests. */
 export async function groupRequestParticipantsList(
   { query }: Querying,
   jid: string,

@@ -2,7 +2,7 @@ import { GROUP_SERVER } from '../../Defaults/settings'
 import type { BinaryNode } from '../../WABinary/types'
 import { type Querying, queryAnswered } from '../query-answered'
 
-/** Takes the requests that are about no group that exists yet, or about all of them. */
+/** The target of IQs that are not addressed to one group: create, leave, list, invite codes. */
 export const GROUP_SERVER_JID = `@${GROUP_SERVER}`
 
 export const groupRequest = (type: 'get' | 'set', to: string, ...content: BinaryNode[]): BinaryNode => ({
@@ -11,7 +11,7 @@ export const groupRequest = (type: 'get' | 'set', to: string, ...content: Binary
   content,
 })
 
-/** Sends a change whose answer only confirms it. */
+/** Sends a "set" IQ whose reply carries no data. */
 export async function changeGroup(socket: Querying, to: string, change: BinaryNode): Promise<void> {
   await queryAnswered(socket, groupRequest('set', to, change))
 }

@@ -14,17 +14,17 @@ export async function groupUpdateDescription(socket: Querying, jid: string, desc
   await changeGroup(socket, jid, descriptionNode(description, { id: generateMessageIDV2(), prev }))
 }
 
-/** The service wants to know which description is replaced: `prev` is its id. */
+/** `prev` is the id of the description being replaced, which the server requires. */
 export const descriptionNode = (text: string | undefined, { id, prev }: { id: string; prev?: string }): BinaryNode =>
   text
     ? node('description', { id, prev }, [node('body', {}, Buffer.from(text))])
     : node('description', { delete: 'true', prev })
 
-/** After how many seconds messages disappear; 0 for never. */
+/** The disappearing-message duration in seconds; 0 turns it off. */
 export const groupToggleEphemeral = (socket: Querying, jid: string, expiration: number): Promise<void> =>
   changeGroup(socket, jid, expiration ? node('ephemeral', { expiration: `${expiration}` }) : node('not_ephemeral'))
 
-/** Whether only administrators may write ("announcement") or change the group's settings ("locked"). */
+/** Whether only admins may send messages ("announcement") or edit the group's settings ("locked"). */
 export const groupSettingUpdate = (
   socket: Querying,
   jid: string,
@@ -37,6 +37,6 @@ export const groupMemberAddMode = (
   mode: 'all_member_add' | 'admin_add',
 ): Promise<void> => changeGroup(socket, jid, node('member_add_mode', {}, mode))
 
-/** Whether an administrator must let new members in. */
+/** Whether an admin must approve new members. */
 export const groupJoinApprovalMode = (socket: Querying, jid: string, mode: 'on' | 'off'): Promise<void> =>
   changeGroup(socket, jid, node('membership_approval_mode', {}, [node('group_join', { state: mode })]))

@@ -17,7 +17,7 @@ export async function newsletterCreate(
   return parseNewsletterCreateResponse(created)
 }
 
-/** Gives the gateway's answer unread. The newsletter's settings can't be changed this way. */
+/** Returns the raw GraphQL result. The newsletter's settings can't be changed this way. */
 export const newsletterUpdate = (socket: Gateway, jid: string, updates: NewsletterUpdate): Promise<unknown> =>
   mutate(socket, QueryIds.UPDATE_METADATA, 'xwa2_newsletter_update', {
     newsletter_id: jid,

@@ -3,7 +3,7 @@ import { QueryIds, XWAPaths } from '../mex'
 import { type Gateway, mutate, read } from './gateway'
 import { parseNewsletterMetadata } from './metadata'
 
-/** Looks a newsletter up by its JID or by the code in its invitation link. */
+/** Looks up a newsletter by its JID or invite code. */
 export async function newsletterMetadata(
   socket: Gateway,
   type: 'jid' | 'invite',
@@ -18,7 +18,7 @@ export async function newsletterMetadata(
   return parseNewsletterMetadata(await read(socket, QueryIds.METADATA, XWAPaths.xwa2_newsletter_metadata, variables))
 }
 
-// These give the gateway's answer unread.
+// These return the raw GraphQL result.
 
 export const newsletterSubscribers = (socket: Gateway, jid: string): Promise<unknown> =>
   read(socket, QueryIds.SUBSCRIBERS, XWAPaths.xwa2_newsletter_subscribers, { newsletter_id: jid })

@@ -5,10 +5,10 @@ import { node } from '../nodes'
 import { queryAnswered } from '../query-answered'
 import type { Gateway } from './gateway'
 
-/** The "edit" code with which a sender takes back their own message. */
+/** The "edit" code for a sender revoking their own message. */
 const SENDER_REVOKE = '7'
 
-/** Reacts to the message with that `server_id`. Without a reaction the own one is removed. */
+/** Reacts to the message with that `server_id`. Without `reaction`, removes ours. */
 export async function newsletterReactMessage(
   socket: Gateway,
   jid: string,
@@ -18,11 +18,11 @@ export async function newsletterReactMessage(
   const edit = reaction ? undefined : SENDER_REVOKE
   const attrs = { to: jid, edit, type: 'reaction', server_id: serverId, id: socket.generateMessageTag() }
   const ack = await queryAnswered(socket, node('message', attrs, [node('reaction', { code: reaction || undefined })]))
-  // An ack reports a refusal in an attribute, and `query` looks only for an error child
+  // An ack carries its error in an attribute, and `query` only checks for an error child
   if (ack.attrs.error) throw new StatusError('The reaction was refused', { data: Number(ack.attrs.error) })
 }
 
-/** Gives the reply unread, or nothing when none comes. */
+/** Returns the raw reply, or `undefined` on timeout. */
 export function newsletterFetchMessages(
   socket: Gateway,
   jid: string,
@@ -38,7 +38,7 @@ export function newsletterFetchMessages(
   return socket.query(newsletterRequest(socket, 'get', jid, updates))
 }
 
-/** Asks for the newsletter's updates as notifications. Tells for how long they will come. */
+/** Subscribes to the newsletter's live updates, which arrive as notifications. Returns the subscription's duration. */
 export async function subscribeNewsletterUpdates(socket: Gateway, jid: string): Promise<{ duration: string } | null> {
   const answer = await queryAnswered(socket, newsletterRequest(socket, 'set', jid, node('live_updates', {}, [])))
   const duration = getBinaryNodeChild(answer, 'live_updates')?.attrs.duration

@@ -17,7 +17,7 @@ export function parseNewsletterCreateResponse(answer: NewsletterMetadata): Newsl
   })
 }
 
-/** The gateway gives a newsletter either as it is or wrapped in a `result`. */
+/** The gateway returns a newsletter either bare or wrapped in `result`. */
 export function parseNewsletterMetadata(answer: unknown): NewsletterMetadata | null {
   if (hasNonNullishProperty(answer, 'id') && typeof answer.id === 'string') return answer as NewsletterMetadata
   const wrapped = hasNonNullishProperty(answer, 'result') ? answer.result : undefined

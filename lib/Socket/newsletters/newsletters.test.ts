@@ -31,7 +31,7 @@ interface GatewayCase {
   call: () => Promise<unknown>
   query: readonly [id: string, path: string]
   variables: string
-  /** Without these two, the answer is to be handed on unread. */
+  /** Without these two, the call must return the raw GraphQL result. */
   answer?: unknown
   result?: unknown
   onlyReads?: true

@@ -1,7 +1,7 @@
 import type { BinaryNode } from '../../WABinary/types'
 import type { ReceivingState } from './state'
 
-/** The answer to a stanza. With an error code it says why the stanza was of no use. */
+/** Builds the ack for a stanza, or a nack if there is an error code. */
 export function buildAckStanza({ tag, attrs }: BinaryNode, errorCode?: number, meId?: string): BinaryNode {
   const { id, from, participant, recipient, type } = attrs
   return {
@@ -29,7 +29,9 @@ export async function sendMessageAck(
   config.logger.debug({ recv: { tag: node.tag, attrs: node.attrs }, sent: ack.attrs }, 'sent ack')
 }
 
-/** Sends the answer if that is possible. Without it the service delivers the stanza again, to the next socket if need be. */
+/**
+ * A best-effort ack or nack that never rejects. The server redelivers unacked stanzas, if need be to the next socket.
+ */
 export async function acknowledge(receiving: ReceivingState, node: BinaryNode, errorCode?: number): Promise<void> {
   if (receiving.inner.ended.aborted) return
   try {

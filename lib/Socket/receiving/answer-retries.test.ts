@@ -29,7 +29,7 @@ afterEach(async () => {
   await service.stop()
 })
 
-/** Gives the messages, key requests and user queries that the receipt has caused. */
+/** Sends a retry receipt, and returns the kinds of stanza that it caused: messages, key requests, USync queries. */
 async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Promise<string[]> {
   const count = (name: string) => service.received(name).length
   const before = ['message', 'encrypt/key', 'usync/usync'].map(name => ({ name, count: count(name) }))
@@ -76,7 +76,7 @@ test.each([
 })
 
 test('nobody pushes an invitation out of the retry cache', async () => {
-  // Neither by failing under its id until that is given up, nor by having the phone asked for other messages
+  // Neither by exhausting the retries of a message with the same id, nor by flooding with peer requests
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]
   for (let time = 0; time < 6; time++) {
     service.connection!.send({ tag: 'message', attrs: { id, from: stranger.pn }, content })

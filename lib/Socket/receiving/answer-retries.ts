@@ -15,19 +15,19 @@ import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-count
 import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
-/** A device that asks for own messages, because it could not read them. */
+/** A retry receipt from a device that could not decrypt our messages. */
 interface Request {
   device: string
-  /** The first of them that was found. */
+  /** The first of the requested ids that was found. */
   id: string
-  /** How often it has asked, by its own count. */
+  /** The receipt's retry count. */
   attempt: number
   receipt: BinaryNode
 }
 
 /**
- * Sends own messages again, in a new session with the device that could not read them. The key names the chat and, as
- * participant, that device. When a phone asks, the whole chat gets them: what it lacks its linked devices may lack too.
+ * Answers a retry receipt: renews the session and resends our messages. The key's `participant` is the requesting
+ * device. If that is a primary device, the resend goes to the whole chat, since its companions may lack them too.
  */
 export async function sendMessagesAgain(
   receiving: ReceivingState,
@@ -43,7 +43,7 @@ export async function sendMessagesAgain(
     return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
   }
 
-  // Made-up ids cost no request, no session and no entry in a cache
+  // Look up first, so that made-up ids cost no request, session or cache entry
   const messages = await findMessages(receiving, chat, ids, asker)
   const [first] = messages.keys()
   if (!first || !(await willSendMessageAgain(receiving, first, device))) return
@@ -52,7 +52,7 @@ export async function sendMessagesAgain(
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
   const renewal = await renewSession(receiving, { device, id: first, attempt, receipt })
   if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
-  // Nobody but the caller of the first time knows who may see a status
+  // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
 
@@ -62,7 +62,7 @@ export async function sendMessagesAgain(
       config.logger.debug({ jid: chat, id }, NOT_AVAILABLE)
       continue
     }
-    // On top of the receipt's own count: a device gets a message two more times, not five
+    // Counted per receipt above and per resend here: at the default limit of 5, the first message is resent twice
     await updateSendMessageAgainCount(receiving, id, device)
     await inner.relayMessage(chat, message, { messageId: id, ...to })
     if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
@@ -71,7 +71,7 @@ export async function sendMessagesAgain(
 
 const NOT_AVAILABLE = 'recv retry request, but message not available'
 
-/** Those of the messages that stood in this chat, under either of its addresses. */
+/** Looks up the ids in this chat only, under its PN or LID. */
 async function findMessages(
   receiving: ReceivingState,
   chat: string,
@@ -104,7 +104,7 @@ async function findMessage(
   return message
 }
 
-/** With a user's other address, where it is stored. The service is not asked: sending to them has stored it. */
+/** The JID, plus its PN or LID counterpart if stored. No USync query: sending to the user has stored the mapping. */
 async function addressesOf({ inner }: ReceivingState, jid: string): Promise<string[]> {
   const { lidMapping } = inner.signalRepository
   if (!isAnyLidUser(jid) && !isAnyPnUser(jid)) return [jid]
@@ -121,7 +121,7 @@ interface Renewal {
   recreateReason?: string
 }
 
-/** Of the keys that came with the receipt, or else of new ones from the service. */
+/** Starts a new session from the receipt's key bundle, or else from one fetched from the server. */
 async function renewSession(receiving: ReceivingState, request: Request): Promise<Renewal> {
   const { device, attempt } = request
   const injectedFromBundle = await acceptKeys(receiving, request)
@@ -133,7 +133,7 @@ async function renewSession(receiving: ReceivingState, request: Request): Promis
   return { injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
 }
 
-/** Begins a session with the keys in the receipt. Tells whether that worked. */
+/** Starts a session from the receipt's key bundle. Returns whether it did. */
 async function acceptKeys(
   { inner, config }: ReceivingState,
   { device: participant, attempt: retryCount, receipt }: Request,
@@ -150,10 +150,10 @@ async function acceptKeys(
   }
 }
 
-/** The attempt at which the session is noted, to see whether the next one finds another. */
+/** The retry count at which the base key is saved, so that the next retry can tell whether the session has changed. */
 const BASE_KEY_CHECK_RETRY = 2
 
-/** Does the session belong to an earlier life of the device, or has an earlier attempt failed to renew it? */
+/** Whether the device's registration id has changed, or the base key is still the one saved at an earlier retry. */
 async function isStale(
   { inner, config }: ReceivingState,
   { device: participant, id, attempt: retryCount, receipt }: Request,
@@ -178,7 +178,7 @@ async function isStale(
   return true
 }
 
-/** Gives up a session that others don't begin anew. Tells why. */
+/** `giveUpBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
 async function recreateSession(
   receiving: ReceivingState,
   { device: participant, attempt: retryCount }: Request,
@@ -194,9 +194,9 @@ async function recreateSession(
   }
 }
 
-/** Whoever lacks the group key may not be alone: the next message in the group brings it to everyone again. */
+/** Other devices may lack the sender key too, so the next group message redistributes it to everyone. */
 async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string): Promise<void> {
   const { creds, keys } = inner.authState
-  // In turn with the messages that are leaving, which write down whom they gave it
+  // Under the transaction key of outgoing messages, which write this row too
   await keys.transaction(() => keys.set({ 'sender-key-memory': { [group]: null } }), creds.me!.id)
 }

@@ -18,10 +18,10 @@ vi.mock('./retry-requests', () => ({
 }))
 
 let core: ScriptedCore
-/** What the socket tried to send, by the id of the stanza that it answers. */
+/** The receipts and acks that the socket tried to send, by stanza id. */
 let answers: Map<string, string[]>
 let upserted: WAMessage[]
-/** How often something goes wrong: a send, a look-up, a listener. */
+/** The probability that a send, a store operation or a listener throws. */
 let failures: number
 
 const failSometimes = async () => {
@@ -74,7 +74,7 @@ const history = { protocolMessage: { historySyncNotification: { syncType: 0 } } 
 const unavailable = (type: string): BinaryNode => ({ tag: 'unavailable', attrs: { type } })
 const plaintext = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessage(text) }
 
-/** What each kind of stanza is answered with, and whether the app hears of a message. */
+/** The receipts and acks that each kind of stanza gets, and whether a message is upserted. */
 const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boolean][] = [
   ['a text', { attrs: { from: GUEST }, content: [enc(text)] }, ['receipt inactive'], true],
   ['sent by the host', { attrs: { from: HOST, recipient: GUEST }, content: [enc(text)] }, ['receipt sender'], true],

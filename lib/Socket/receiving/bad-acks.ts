@@ -8,7 +8,7 @@ import type { ReceivingState } from './state'
 
 const { MessageAccountRestriction, SmaxInvalid } = SERVER_ERROR_CODES
 
-/** The service has refused a message of ours: it counts as failed. Other acks say nothing new. */
+/** Emits an ERROR status for a message that the server nacked. Plain acks are ignored. */
 export async function handleBadAck(receiving: ReceivingState, { attrs }: BinaryNode): Promise<void> {
   const { inner, config } = receiving
   const { id, from, error } = attrs
@@ -32,7 +32,7 @@ export async function handleBadAck(receiving: ReceivingState, { attrs }: BinaryN
   ])
 }
 
-/** Whoever gives a contact the own token may get theirs, with which the next message goes through. */
+/** Issues our tctoken to the contact. The reply may carry theirs, with which the next message goes through. */
 async function recoverToken(receiving: ReceivingState, from: string): Promise<void> {
   const { inner, config, inFlight463Recoveries } = receiving
   if (inFlight463Recoveries.has(from)) return

@@ -1,8 +1,8 @@
 import type { ReceivingState } from './state'
 
 /**
- * A device and this one keep failing to read each other: gives up the session between them, so that the next message
- * begins a new one. A session that was new within the hour gets more time. Tells the reason when it was given up.
+ * Deletes the session with a device after repeated decryption failures, so that the next message starts a new one. An
+ * existing session is dropped at most once an hour per device. Returns the reason if it was dropped.
  */
 export async function giveUpBrokenSession(receiving: ReceivingState, device: string): Promise<string | undefined> {
   const { inner, config } = receiving
@@ -15,7 +15,7 @@ export async function giveUpBrokenSession(receiving: ReceivingState, device: str
   return reason
 }
 
-/** In turn with the messages that are leaving: one that had counted on the session would leave without this device. */
+/** Serialised with outgoing messages: one that was relying on the session would be sent without this device. */
 export function dropSession({ inner }: ReceivingState, device: string): Promise<void> {
   const { creds, keys } = inner.authState
   return keys.transaction(() => inner.signalRepository.deleteSession([device]), creds.me!.id)

@@ -15,7 +15,7 @@ import { isOverlongId } from './stanza-limits'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
-/** Calls are reported, not taken part in. */
+/** Emits "call" and acks. The engine does not take part in calls. */
 export async function handleCall(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   try {
     emit(receiving.inner, 'call', [await withOffer(receiving, readCall(node))])
@@ -53,7 +53,7 @@ function readCall(node: BinaryNode): CallEvent {
 
 const LAST_WORDS: ReadonlySet<string> = new Set(['reject', 'accept', 'timeout', 'terminate'])
 
-/** Only the offer says what kind of call it is, and sometimes who calls. */
+/** Fills in from the cached offer what later stanzas lack: the kind of call, and sometimes the caller's PN. */
 async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): Promise<CallEvent> {
   if (call.status === 'offer') {
     await callOfferCache.set(call.id, call)
@@ -66,7 +66,7 @@ async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): P
   return { ...call, isVideo, isGroup, callerPn: call.callerPn ?? callerPn }
 }
 
-/** A missed call and a call to a group stand in the chat like messages. */
+/** Upserts missed calls and group call offers as messages in their chat. */
 export function keepCallsInChats({ inner }: ReceivingState): void {
   inner.ev.on('call', ([call]) => {
     if (call) storeInChat(inner, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))

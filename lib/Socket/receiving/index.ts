@@ -52,7 +52,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
   })
   keepTokenIndex(receiving)
   inner.registerSocketEndHandler(async () => {
-    // What is being decrypted can't be decrypted again: the app must still hear of it
+    // Wait for the message being decrypted: its key is used up, so it must still be emitted
     await inner.messageMutex.mutex(() => {})
     if (!msgRetryCounterCache) receiving.msgRetryCache.flushAll()
     if (!callOfferCache) receiving.callOfferCache.flushAll()
@@ -71,14 +71,14 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
   })
 }
 
-/** What the app was told of takes effect: chats, settings, history. */
+/** Wires `processMessage` into the chats layer, so that upserted messages update chats, settings and history. */
 function processUpserted({ inner, config }: ReceivingState): void {
   const { ended, signalRepository, placeholderResendCache, authState } = inner
   const { logger, options, getMessage } = config
   const context = {
     ev: {
       emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]): void {
-        // Another stanza may have flushed during the download. History meets its chats' settings only in the buffer
+        // Another stanza may have flushed during the download, and only the buffer merges chat settings into history
         if (event === 'messaging-history.set' && !inner.ev.isBuffering()) inner.ev.buffer()
         emit(inner, event, payload)
       },

@@ -17,12 +17,12 @@ import { sendRetryRequest } from './retry-requests'
 import type { ReceivingState } from './state'
 
 /**
- * Answers a message by what became of it, and tells whether the app is to hear of it:
+ * Sends the receipt, ack or nack for a message's outcome, and returns whether to upsert it:
  *
- * | read, or meant for this device alone | receipt; in a newsletter ack | yes |
- * | read before                          | error 487                    | no  |
- * | it has no content                    | ack, and the phone is asked  | yes, unless old or never to be had |
- * | it can't be decrypted                | retry receipt and error 500  | yes, unless a status that has expired |
+ * | decrypted, or a peer message | receipt; ack in a newsletter    | yes                                     |
+ * | duplicate (key already used) | nack 487                        | no                                      |
+ * | no content                   | ack, placeholder resend request | yes, unless too old or never obtainable |
+ * | decryption failed            | retry receipt, nack 500         | yes, unless an expired status           |
  */
 export async function answerMessage(
   receiving: ReceivingState,
@@ -44,7 +44,7 @@ export async function answerMessage(
     : askAgain(receiving, node, received.fullMessage)
 }
 
-/** Tells the sender that it has arrived. */
+/** Sends the delivery receipt, or an ack for a newsletter message. */
 async function confirm(
   receiving: ReceivingState,
   node: BinaryNode,
@@ -64,7 +64,7 @@ async function confirm(
   else if (key.fromMe) await sendReceipt(receiving, key.id!, chat, isByLid ? author : participant, 'sender')
   else await sendReceipt(receiving, key.id!, chat, participant, sendActiveReceipts ? undefined : 'inactive')
 
-  // Only the own phone sends history. A stranger who makes some up learns nothing from the answer
+  // Only our own phone sends history: a forged notification gets no "hist_sync" receipt
   if (key.fromMe && getHistoryMsg(message)) {
     await sendReceipt(receiving, key.id!, jidNormalizedUser(chat), undefined, 'hist_sync')
   }
@@ -92,7 +92,7 @@ const NEVER_AVAILABLE: ReadonlySet<string | undefined> = new Set([
   'view_once_unavailable_fanout',
 ])
 
-/** The service has only the envelope. The own phone may have the content. */
+/** The stanza has no content: acks it and requests a placeholder resend from our phone. */
 async function answerPlaceholder(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
   const { logger } = receiving.config
   await acknowledge(receiving, node)
@@ -114,7 +114,7 @@ async function answerPlaceholder(receiving: ReceivingState, node: BinaryNode, me
 async function askPhone(receiving: ReceivingState, message: WAMessage): Promise<void> {
   const { key, messageTimestamp, pushName, participant, verifiedBizName } = message
   const data = { key, messageTimestamp, pushName, participant, verifiedBizName }
-  // A copy: the message goes on to the app meanwhile, and its key changes on the way
+  // A copy: the message is upserted meanwhile, which mutates its key
   const requestId = await requestPlaceholderResend(receiving, { ...key }, data)
   if (!requestId || requestId === 'RESOLVED') return
   receiving.config.logger.debug({ key, requestId }, 'requested placeholder resend for unavailable message')
@@ -122,7 +122,7 @@ async function askPhone(receiving: ReceivingState, message: WAMessage): Promise<
   emit(receiving.inner, 'messages.update', [{ key, update: { messageStubParameters } }])
 }
 
-/** Has the sender encrypt it anew. Requests keep their distance, since a lost session can spoil many messages. */
+/** Sends a retry receipt and a nack. Retries are spaced out, since one lost session can fail many messages. */
 async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
   const { inner, config, retryMutex } = receiving
   const { key } = message
@@ -133,14 +133,14 @@ async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WA
   }
   config.logger.debug({ key }, '[handleMessage] Attempting retry request for failed decryption')
   await retryMutex.mutex(async () => {
-    // Unanswered, it comes again
+    // Left unacked, it is redelivered
     if (!inner.ws.isOpen) return config.logger.debug({ key }, 'Connection closed, skipping retry')
     try {
       await sendRetryRequest(receiving, node, !getBinaryNodeChild(node, 'enc'))
     } catch (error) {
       config.logger.error({ key, error }, 'Failed to send retry')
     }
-    // Before the pause: the sender may answer within it, under the same id, and this must not count for the answer
+    // Before the pause: the resend may arrive during it under the same id, and a later nack would apply to that
     await acknowledge(receiving, node, NACK_REASONS.UnhandledError)
     await pause(config.retryRequestDelayMs, inner.ended)
   })

@@ -12,8 +12,8 @@ import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
 /**
- * Takes a message from its stanza to the app. The stanza is answered once. A message that was decrypted is delivered
- * whether or not the answer gets through: when it comes again, its key is used up.
+ * Decrypts a message stanza, answers it once and upserts it. A decrypted message is upserted even if its receipt can't
+ * be sent: on redelivery its message key is already used.
  */
 export async function handleMessage(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { inner, config } = receiving
@@ -38,10 +38,10 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
 async function deliver(receiving: ReceivingState, node: BinaryNode, received: ReceivedMessage): Promise<void> {
   const { inner } = receiving
   const { fullMessage } = received
-  // Whoever is still in the queue when the socket ends gets their turn on the next one
+  // Messages still queued when the socket ends stay unacked, and are redelivered to the next one
   if (inner.ended.aborted) return
 
-  // Before the content is read: its session may lie under the other address
+  // Before decrypting: the session may be stored under the sender's other JID
   await learnAddresses(receiving, fullMessage.key)
   await withRepeatedPreKey(receiving, node, received.decrypt)
   rememberOwn(receiving, fullMessage)
@@ -50,21 +50,23 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
     const { id = '', lid } = inner.authState.creds.me ?? {}
     cleanMessage(fullMessage, id, lid)
     await inner.upsertMessage(fullMessage, node.attrs.offline ? 'append' : 'notify')
-    // It has come by itself: if the phone was to be asked for it, it need not be
+    // The content has arrived, so cancel any pending placeholder resend request
     if (fullMessage.message) await inner.placeholderResendCache.del(node.attrs.id!)
   } catch (error) {
     reportFailure(receiving, node, error)
   }
 }
 
-/** A guest who could not read it may ask this device too. What others wrote is never sent again in the host's name. */
+/**
+ * Caches what our other devices sent, as retry receipts for it may reach this one. Others' messages are never resent.
+ */
 function rememberOwn({ inner }: ReceivingState, { key, message }: WAMessage): void {
   if (key.fromMe && key.remoteJid && key.id && message) {
     inner.messageRetryManager?.addRecentMessage(key.remoteJid, key.id, message)
   }
 }
 
-/** People have a phone number and a LID, and a stanza often names both. A session must not be lost between the two. */
+/** Stores the PN-LID mapping if the stanza names both, and migrates the sender's sessions to the LID. */
 async function learnAddresses({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
   const { lidMapping, migrateSession } = inner.signalRepository
   const addresses = [key.participant || key.remoteJid, key.participantAlt || key.remoteJidAlt]

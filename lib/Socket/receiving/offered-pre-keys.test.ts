@@ -25,7 +25,7 @@ afterEach(async () => {
 const arrive = (id: string, from: string, enc: BinaryNode) =>
   service.connection!.send({ tag: 'message', attrs: { id, from }, content: [enc] })
 
-/** Each message fails twice. Gives the key bundles that its sender is offered for that. */
+/** Makes each message fail decryption twice. Returns the key bundles in the resulting retry receipts. */
 async function failTwice(from: string, ids: string[]) {
   const [receipts, acks] = [service.received('receipt').length, service.received('ack').length]
   for (const id of [...ids, ...ids]) arrive(id, from, { tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) })

@@ -14,8 +14,8 @@ export const newOfferedPreKeys = (): OfferedPreKeys => ({
 })
 
 /**
- * A one-time pre-key for a retry receipt, which is this device's alone and is stored before it hears of it. Nothing
- * removes a pre-key but its use, so a device is offered the same one until then.
+ * A one-time pre-key for a retry receipt, reserved for `device` and stored before it is sent. Only use removes a
+ * pre-key, so the device is offered the same one until then, which keeps the store from growing.
  */
 export async function offerPreKey(receiving: ReceivingState, device: string): Promise<PreKey> {
   const { latest, repeated } = receiving.offeredPreKeys
@@ -34,7 +34,7 @@ function takePreKey({ inner }: ReceivingState): Promise<PreKey> {
   const { creds, keys } = inner.authState
   return keys.transaction(async () => {
     const { preKeys, update } = await getNextPreKeys({ creds, keys }, 1)
-    // The next socket counts on from the saved credentials, which an ended one no longer changes
+    // The next socket takes its ids from the saved credentials, which an ended socket can no longer update
     inner.ended.throwIfAborted()
     emit(inner, 'creds.update', update)
     const [next] = preKeys
@@ -44,8 +44,8 @@ function takePreKey({ inner }: ReceivingState): Promise<PreKey> {
 }
 
 /**
- * A device that got one pre-key in several receipts begins a session with it for each, and the first of them removes it
- * from the store. For a few minutes it is put back while that device's pre-key messages are decrypted.
+ * A device that got the same pre-key in several retry receipts starts a session with it for each, and the first removes
+ * it from the store. So for a few minutes it is restored while that device's "pkmsg"s are decrypted.
  */
 export async function withRepeatedPreKey(
   receiving: ReceivingState,
@@ -60,7 +60,7 @@ export async function withRepeatedPreKey(
   if (wasUsed) await setPresent(receiving, preKey, false)
 }
 
-/** Tells whether that has changed the store. Never fails: a message that was decrypted must still be delivered. */
+/** Returns whether the store changed. Never rejects: a decrypted message must still be delivered. */
 async function setPresent(receiving: ReceivingState, { id, pair }: PreKey, isPresent: boolean): Promise<boolean> {
   try {
     if (!!(await readPreKey(receiving, id)) === isPresent) return false

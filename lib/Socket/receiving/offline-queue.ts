@@ -3,13 +3,12 @@ import type { BinaryNode } from '../../WABinary/types'
 interface OfflineNodeTools {
   isWsOpen(): boolean
   onUnexpectedError(error: unknown, context: string): void
-  /** Completes on the next turn of the event loop. */
   yieldToEventLoop(): Promise<unknown>
 }
 
 /**
- * Works off what the service had held for this device: one stanza at a time in the order of arrival, for as long as the
- * link is open. Whatever is left then was not acknowledged and comes again. Everything else gets a turn in between.
+ * Processes the offline queue one stanza at a time, in arrival order, while the WebSocket is open. What is left stays
+ * unacked and is redelivered. Yields to the event loop after each batch.
  */
 export function makeOfflineNodeProcessor<Kind extends string>(
   handlers: Record<Kind, (node: BinaryNode) => Promise<void>>,
@@ -29,7 +28,7 @@ export function makeOfflineNodeProcessor<Kind extends string>(
         if (handled % batchSize === 0) await yieldToEventLoop()
       }
     } finally {
-      // In the step that found nothing more to do: what comes next starts a new drain
+      // In the same tick as the last loop check, so that the next enqueue starts a new drain
       isDraining = false
     }
   }

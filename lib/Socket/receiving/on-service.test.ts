@@ -35,7 +35,7 @@ beforeEach(async () => {
 })
 afterAll(() => service.stop())
 
-/** A socket, and what the app knows from it: texts in their order, messages as they stand. */
+/** A socket and what it has emitted: texts in order, and the latest state of each message. */
 function connect() {
   const socket = makeMessagesRecvSocket({
     ...DEFAULT_CONNECTION_CONFIG,
@@ -70,13 +70,13 @@ test.each(['to the host', 'in a group'])(
   'a link cut between decryption and receipt: replies %s arrive once',
   async to => {
     const chat = to === 'in a group' ? service.addGroup({ subject: 'Party', members: [host, guest] }) : host
-    // The receipt leaves and never arrives
+    // The receipt is sent but lost
     const first = await connected()
     service.cut('receipt', { lost: true })
     await guest.write(chat, { conversation: 'Yes!' })
     await first.closed
 
-    // The link breaks while the session is being stored, so that none can leave
+    // The link breaks while the session is being stored, so no receipt can be sent
     const second = await connected()
     const { set } = auth.keys
     const storing = vi.spyOn(auth.keys, 'set').mockImplementation(async data => {
@@ -141,7 +141,7 @@ test('the app learns what becomes of its messages, and of calls', async () => {
       messageStubParameters: ['463', 'Your account has been restricted'],
     }),
   )
-  // The refusal has led to the guest's token
+  // The 463 nack has triggered a tctoken exchange
   await service.hasReceived('privacy/tokens')
   await vi.waitFor(async () =>
     expect(await auth.keys.get('tctoken', [guest.lid!])).toHaveProperty([guest.lid!, 'token']),
@@ -163,7 +163,7 @@ test('the app learns what becomes of its messages, and of calls', async () => {
 
 test('what the host cannot read the guest sends again, with keys from the second request on', async () => {
   const { socket, said } = await connected()
-  // The host has lost the keys that the service gives out for it
+  // The host has lost the private halves of its published pre-keys
   const lost = Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])
   const { set } = auth.keys
   await set({ 'pre-key': Object.fromEntries(lost) })

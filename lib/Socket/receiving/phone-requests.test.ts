@@ -65,7 +65,7 @@ test('a flood of empty messages gets its acks and stubs, and only its share of t
   let stubs = 0
   core.ev.on('messages.upsert', ({ messages }) => (stubs += messages.length))
   let nextId = 0
-  /** Gives how many requests these senders have caused. */
+  /** Returns how many placeholder resend requests these senders cause. */
   async function flood(senders: number[], each: number): Promise<number> {
     core.sent.length = stubs = 0
     const t = `${Math.floor(Date.now() / 1000)}`

@@ -9,15 +9,15 @@ import type { ReceivingState } from './state'
 
 const { HISTORY_SYNC_ON_DEMAND, PLACEHOLDER_MESSAGE_RESEND } = proto.Message.PeerDataOperationRequestType
 
-/** How long a message may still arrive by itself. */
+/** Grace period in which the message may still arrive without a request. */
 const WAIT_BEFORE_ASKING_MS = 2000
-/** A phone that says nothing for so long is offline, and may be asked again. */
+/** After this long without a response the phone is presumed offline, and the request may be repeated. */
 const ANSWER_LIMIT_MS = 8000
 
-/** Anybody can cause a request with an empty message, and each is sent in turn with the account's own messages. */
+/** Limits requests: anyone can trigger one with an empty message, and each delays our own outgoing messages. */
 export const newPhoneRequestQuota = () => makeQuota(96)
 
-/** Asks the own phone for older messages of a chat. They arrive as history. Gives the id of the request. */
+/** Requests a chat's older messages from our phone; they arrive as a history sync. Returns the request id. */
 export function fetchMessageHistory(
   { inner }: ReceivingState,
   count: number,
@@ -38,9 +38,9 @@ export function fetchMessageHistory(
 }
 
 /**
- * Asks the own phone for the content of a message that came without it. What is known of the message is laid under the
- * answer. Gives the id of the request, "RESOLVED" when the message came meanwhile, and nothing when it was asked for
- * before or too many requests are under way.
+ * Asks our phone for the content of a message that arrived without it. `known` is cached to fill in what the response
+ * lacks. Returns the request id; "RESOLVED" if the message arrived meanwhile; or `undefined` if it was already
+ * requested, the quota is used up or the socket has ended.
  */
 export async function requestPlaceholderResend(
   { inner, config, phoneRequests }: ReceivingState,
@@ -70,7 +70,7 @@ export async function requestPlaceholderResend(
       placeholderMessageResendRequest: [{ messageKey: { remoteJid, fromMe, id, participant } }],
     })
   } finally {
-    // Not at the phone's answer: a quick phone would let a flood through at its own pace
+    // Released at the timeout, not on the response: a fast phone would otherwise let a flood through
     void answerLimit.finally(release)
   }
 

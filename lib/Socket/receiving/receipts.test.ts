@@ -70,7 +70,7 @@ test('own messages are sent again to a device that asks', async () => {
   const [, key, ids] = vi.mocked(sendMessagesAgain).mock.calls[0]!
   expect([key, ids]).toMatchObject([{ remoteJid: GUEST, fromMe: true, participant: GUEST }, ['A']])
 
-  // A stranger speaks of what somebody else has written
+  // A stranger requests a retry of somebody else's message
   core.sent.length = 0
   await receive({ id: 'B', from: GUEST, recipient: '300@s.whatsapp.net', type: 'retry' })
   expect(sendMessagesAgain).toHaveBeenCalledTimes(1)

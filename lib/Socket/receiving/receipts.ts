@@ -11,12 +11,12 @@ import { willSendMessageAgain } from './retry-counts'
 import { isOverlongId } from './stanza-limits'
 import type { ReceivingState } from './state'
 
-/** A device tells what became of messages, or asks for one again that it could not read. */
+/** Handles a delivery, read or retry receipt, and acks it. */
 export async function handleReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { receiptMutex, ended } = receiving.inner
   try {
     await receiptMutex.mutex(() => {
-      // Whatever waits when the socket ends comes again on the next one
+      // Receipts still queued when the socket ends stay unacked, and are redelivered to the next one
       if (ended.aborted) return
       return node.attrs.type === 'retry' ? sendAgain(receiving, node) : reportStatus(receiving, node)
     })
@@ -25,25 +25,25 @@ export async function handleReceipt(receiving: ReceivingState, node: BinaryNode)
   }
 }
 
-/** Does it come from another device of the account? */
+/** Whether the receipt comes from one of our own devices. */
 const isOwn = ({ inner }: ReceivingState, { participant, from }: BinaryNode['attrs']) => {
   const { me } = inner.authState.creds
   return !!me && isOwnUser(me, participant || from || '')
 }
 
-/** The chat that a receipt is about: the account's other devices name it apart from themselves. */
+/** The chat that a receipt refers to. Outside groups, our own devices name it in `recipient`. */
 export const chatOfReceipt = (receiving: ReceivingState, { attrs }: BinaryNode): string | undefined =>
   isOwn(receiving, attrs) && !isJidGroup(attrs.from) ? attrs.recipient : attrs.from
 
-/** The key of the messages, but for their ids. */
+/** The key that the receipt's messages share, with an empty id. */
 function keyOf(receiving: ReceivingState, node: BinaryNode): WAMessageKey {
   const { recipient, participant, type } = node.attrs
-  // With a recipient it is about what somebody else has written, unless an own device speaks of an own message
+  // `recipient` means someone else's message, except in a "retry" or "sender" receipt from one of our own devices
   const fromMe = !recipient || ((type === 'retry' || type === 'sender') && isOwn(receiving, node.attrs))
   return { remoteJid: chatOfReceipt(receiving, node) || node.attrs.from, id: '', fromMe, participant }
 }
 
-/** The first message stands in the receipt itself, the others in a list. */
+/** The first id is the receipt's own attribute; the others are `item`s in its first child. */
 function idsOf(node: BinaryNode): string[] {
   const [list] = getAllBinaryNodeChildren(node)
   return [node, ...getBinaryNodeChildren(list, 'item')]

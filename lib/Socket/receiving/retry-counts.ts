@@ -1,12 +1,14 @@
 import type { ReceivingState } from './state'
 
-/** Counts belong to a message and to the device that could not read it, or that wrote it. */
+/**
+ * Retries are counted per message and participant: the requester for our messages, the group sender for incoming ones.
+ */
 export const retryCountKey = (id: string, participant: string | undefined): string => `${id}:${participant ?? '-'}`
 
 const countOf = async ({ msgRetryCache }: ReceivingState, key: string): Promise<number> =>
   (await msgRetryCache.get<number>(key)) ?? 0
 
-/** May this device still get the message again? */
+/** Whether this device is still below the resend limit for the message. */
 export const willSendMessageAgain = async (
   receiving: ReceivingState,
   id: string,

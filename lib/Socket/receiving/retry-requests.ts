@@ -11,12 +11,12 @@ import { retryCountKey } from './retry-counts'
 import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
-/** After so many failures of one message the own phone is not asked for it any more. */
+/** The last retry count at which a placeholder resend is requested as well. */
 const MOST_PHONE_REQUESTS = 2
 
 /**
- * Asks the sender of a message that could not be decrypted to send it again. From the second time on the sender gets
- * keys for a new session along with that; after too many times the message is given up.
+ * Sends a retry receipt for a message that could not be decrypted. From the second retry on, or if forced, it includes
+ * a key bundle for a new session. Sends nothing once `maxMsgRetryCount` is reached.
  */
 export async function sendRetryRequest(
   receiving: ReceivingState,
@@ -28,7 +28,7 @@ export async function sendRetryRequest(
   const retryCount = await countFailure(receiving, message)
   if (!retryCount) return
 
-  // What was written to many may lack only the sender's group key: that says nothing against the session
+  // A group or broadcast message may lack only the sender key, which is no reason to drop the 1:1 session
   if (retryCount > 1 && from && !participant) await recreateSession(receiving, from, retryCount)
   if (retryCount <= MOST_PHONE_REQUESTS) await askPhoneToo(receiving, message)
 
@@ -47,7 +47,7 @@ export async function sendRetryRequest(
   config.logger.info({ msgAttrs: message.attrs, retryCount }, 'sent retry receipt')
 }
 
-/** Gives how often the message has failed by now, or nothing when that is too often. Then the count begins anew. */
+/** Increments and returns the retry count. At the limit, resets it and returns `undefined`. */
 async function countFailure(
   { inner, config, msgRetryCache }: ReceivingState,
   { attrs: { id = '', participant } }: BinaryNode,
@@ -60,7 +60,7 @@ async function countFailure(
       { msgId: id, retryCount: earlier },
       manager ? 'reached retry limit with new retry manager, clearing' : 'reached retry limit, clearing',
     )
-    // The sender chose the id: an own message that has it too stays in the retry cache
+    // The sender chose the id, so a message of ours with the same id must stay in the retry cache
     manager?.giveUpRetries(id)
     await msgRetryCache.del(key)
     return undefined
@@ -70,7 +70,7 @@ async function countFailure(
   return retryCount
 }
 
-/** From the sender's keys a new session can begin; the old one may be what fails. */
+/** The session may be the cause. The sender starts a new one from the key bundle in our receipt. */
 async function recreateSession(receiving: ReceivingState, fromJid: string, retryCount: number): Promise<void> {
   const { logger } = receiving.config
   try {
@@ -82,8 +82,8 @@ async function recreateSession(receiving: ReceivingState, fromJid: string, retry
 }
 
 /**
- * The own phone may have been able to read it. It is asked after a while, in which the sender may have answered. Where
- * nothing keeps the request for later, it goes first.
+ * Our phone may have decrypted the message, so request a placeholder resend too. The retry manager defers that to give
+ * the sender time to resend; without a manager it is awaited before the retry receipt goes out.
  */
 async function askPhoneToo(receiving: ReceivingState, message: BinaryNode): Promise<void> {
   const { inner, config } = receiving
@@ -107,7 +107,7 @@ async function askPhoneToo(receiving: ReceivingState, message: BinaryNode): Prom
   else await ask()
 }
 
-/** A key bundle of this device, for that one. */
+/** Our key bundle, with a one-time pre-key reserved for `device`. */
 async function keysForNewSession(receiving: ReceivingState, device: string): Promise<BinaryNode[]> {
   const { creds } = receiving.inner.authState
   const { id, pair } = await offerPreKey(receiving, device)

@@ -13,8 +13,8 @@ import { authorOf, isOverlongId, makeWaitingRoom } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /**
- * Takes everything that the service delivers to its handler: what it had held for us one after the other, and what
- * happens now at once.
+ * Routes messages, calls, receipts and notifications to their handlers: offline stanzas through the offline queue, live
+ * ones at once.
  */
 export function routeStanzas(receiving: ReceivingState): void {
   const { ws, onUnexpectedError } = receiving.inner
@@ -28,7 +28,7 @@ export function routeStanzas(receiving: ReceivingState): void {
   type Kind = keyof typeof handlers
   const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
   const waitingRoom = makeWaitingRoom()
-  /** By device, the last of its messages in the offline queue. */
+  /** Each sender device's last message in the offline queue. */
   const lastQueued = new Map<string, BinaryNode>()
 
   async function processNode(kind: Kind, node: BinaryNode, context: string): Promise<void> {
@@ -41,7 +41,7 @@ export function routeStanzas(receiving: ReceivingState): void {
     // Without an ack the service keeps it, and delivers it again on the next connection
     if (!leave) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
 
-    // A message that overtakes earlier ones of its sender can cost them their keys
+    // A live message queues behind its sender's offline ones: overtaking them could discard the keys that they need
     if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
     else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(leave)
   }
@@ -69,7 +69,7 @@ function isIgnored(receiving: ReceivingState, node: BinaryNode): boolean {
   return !!jid && jid !== USER_SERVER_JID && !!receiving.config.shouldIgnoreJid(jid)
 }
 
-/** The app hears of everything that follows from the stanza in one go. */
+/** Buffers the events that a stanza causes and flushes them as one batch. */
 async function processNodeWithBuffer(
   { inner: { ev, onUnexpectedError } }: ReceivingState,
   node: BinaryNode,

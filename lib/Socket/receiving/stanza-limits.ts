@@ -2,29 +2,29 @@ import { makeQuota } from '../../Utils/common/quota'
 import { isJidBroadcast, isJidGroup, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
-/** Honest ids have a few dozen characters. They become cache keys and stand in log lines. */
+/** Real ids have a few dozen characters. Bounded because they become cache keys and appear in logs. */
 const MAX_ID_LENGTH = 128
 
 export const isOverlongId = (id: string | undefined): boolean => !!id && id.length > MAX_ID_LENGTH
 
-/** The device that wrote a stanza. Outside a group or broadcast, "participant" says nothing about that. */
+/** The sending device. `participant` is trusted only in groups and broadcasts. */
 export const authorOf = ({ from, participant }: { from?: string | null; participant?: string | null }): string =>
   ((isJidGroup(from) || isJidBroadcast(from)) && participant) || from || ''
 
-/** Room for some 6,000 texts from one sender, and 18,000 in all. */
+/** Room for about 6,000 text messages from one sender, and 18,000 in all. */
 const WAITING_BYTES = 24 * 2 ** 20
-/** What a stanza, and each node in it, is charged beside its texts and bytes. */
+/** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 
 /**
- * Bounds the memory of the stanzas that wait to be handled. A sender who floods uses up their own share, and messages,
- * which are slow, leave the room of receipts and notifications alone.
+ * Bounds the memory of stanzas awaiting their handler. A flooding sender exhausts only their own share. Messages are
+ * slow and have a separate quota, so they can't crowd out receipts, notifications and calls.
  */
 export function makeWaitingRoom() {
   const [messages, others] = [makeQuota(WAITING_BYTES), makeQuota(WAITING_BYTES)]
   return {
-    /** Gives what is to be called when the stanza has been handled, or nothing when there is no room for it. */
+    /** Returns the release function to call once the stanza is handled, or `undefined` if it is over quota. */
     admit: (node: BinaryNode) =>
       (node.tag === 'message' ? messages : others).take(
         jidNormalizedUser(authorOf(node.attrs)),

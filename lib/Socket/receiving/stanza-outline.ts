@@ -1,7 +1,7 @@
 import { binaryNodeToString } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
-/** A stanza for the log: what it is and not what it holds, which may be long, or somebody's words. */
+/** A stanza's tags and attributes for the log, without its content, which may be long or private. */
 export const outlineOf = (node: BinaryNode): string => binaryNodeToString(withoutContent(node))
 
 const withoutContent = ({ tag, attrs, content }: BinaryNode): BinaryNode => ({

@@ -5,11 +5,13 @@ import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { Quota } from '../../Utils/common/quota'
 import type { MessagesSocket } from '../sending'
 
-/** Contacts whose tokens are stored, but who are not in the stored index yet. By the index expired tokens are found. */
+/**
+ * Pending additions to the stored index of JIDs that have a tctoken. Pruning finds expired tokens through that index.
+ */
 export interface TokenIndex {
   readonly unsaved: Set<string>
   saving?: NodeJS.Timeout
-  /** When this socket last threw expired tokens away. */
+  /** When this socket last pruned expired tokens. */
   prunedAt: number
 }
 
@@ -18,32 +20,32 @@ export interface PreKey {
   pair: CurveKeyPair
 }
 
-/** The one-time pre-keys that went out in retry receipts, by the device that got them. */
+/** The one-time pre-keys sent in retry receipts, by recipient device. */
 export interface OfferedPreKeys {
   /** The id of the last one. */
   readonly latest: LRUCache<string, number>
-  /** One that went out more than once, a short while ago. */
+  /** A pre-key that was recently sent more than once. */
   readonly repeated: LRUCache<string, PreKey>
 }
 
-/** What the subjects of this layer share. It lives as long as the socket. */
+/** State shared by this layer's modules. It lives as long as the socket. */
 export interface ReceivingState {
   readonly inner: MessagesSocket
   readonly config: SocketConfig
-  /** How often a message was asked for again, and how often it was sent again; see `retry-counts.ts`. */
+  /** Counts of retry receipts sent and of resends; see `retry-counts.ts`. */
   readonly msgRetryCache: CacheStore
-  /** Calls by id: only the offer says what kind of call it is. */
+  /** Call offers by call id: only the offer says what kind of call it is. */
   readonly callOfferCache: CacheStore
-  /** Contacts whose new identity was dealt with a moment ago. */
+  /** Contacts whose identity change was handled a moment ago. */
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
   readonly offeredPreKeys: OfferedPreKeys
-  /** Requests to the own phone that are under way, by the author of the message that is asked for. */
+  /** Limits in-flight placeholder resend requests, per author of the missing message. */
   readonly phoneRequests: Quota
-  /** Contacts whose missing token is being asked for. */
+  /** Contacts whose tctoken is being requested after a 463 nack. */
   readonly inFlight463Recoveries: Set<string>
   readonly tokenIndex: TokenIndex
-  /** The account is seen to be online, so its receipts say that messages have reached the user. */
+  /** True while our presence is "available"; otherwise delivery receipts have the type "inactive". */
   sendActiveReceipts: boolean
 }

@@ -5,10 +5,11 @@ import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { relayMessage } from './relay'
 import type { SendingState } from './state'
 
-/** Messages that say nothing in a chat, but ask or change something. */
+// Protocol messages, which request or change something and don't show in a chat.
+
 const { Type } = proto.Message.ProtocolMessage
 
-/** Asks the own phone for something that only it has. The answer comes as a message. */
+/** Sends a peer data operation request to our phone and returns its id. The response arrives as a message. */
 export async function sendPeerDataOperationMessage(
   sending: SendingState,
   request: proto.Message.PeerDataOperationRequestMessage,
@@ -32,10 +33,10 @@ export async function sendPeerDataOperationMessage(
 
 const LONGEST_LABEL = 30
 
-/** Changes what stands beside the own name in a group. */
+/** Sets the label shown beside our name in a group. */
 export function updateMemberLabel(sending: SendingState, jid: string, label: string): Promise<string> {
   const memberLabel = {
-    // Half a character that takes two code units would arrive as garbage
+    // Don't cut a surrogate pair in half
     label: label.slice(0, LONGEST_LABEL).replace(/[\uD800-\uDBFF]$/, ''),
     labelTimestamp: unixTimestampSeconds(),
   }

@@ -13,7 +13,7 @@ test('devices are looked up once, and their sessions lie under the LID', async (
   const socket = await connect()
   const lookUps = () => service.received('usync/usync').length
   let seen = service.received('encrypt/key').length
-  /** Whose keys were asked for since the last call, and why. */
+  /** The key bundles requested since the last call, each with its reason. */
   const keysAsked = () => {
     const requests = service.received('encrypt/key').slice(seen)
     seen += requests.length

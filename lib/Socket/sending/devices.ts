@@ -24,12 +24,12 @@ export interface UserDevice extends CachedDevice {
 
 const jidOf = ({ user, server = '', device }: CachedDevice) => jidEncode(user, server, device)
 
-/** What is done about sessions when an answer has named LIDs. Gets them, and all devices of the answer. */
+/** Sets up sessions after a USync reply that named LIDs. Receives those LIDs and all devices in the reply. */
 type SessionStep = (sending: SendingState, lids: string[], devices: CachedDevice[]) => Promise<unknown>
 
 /**
- * The devices of these users. An address that names its device stands for itself; the others are looked up, in the cache
- * first if that is wanted. Fails when the service does not answer.
+ * The devices of these users. A JID with a device part is returned as it is; the others are looked up, in the cache
+ * first if `useCache` is set. Rejects if the server does not reply.
  */
 export async function getUSyncDevices(
   sending: SendingState,
@@ -41,7 +41,9 @@ export async function getUSyncDevices(
   return [...named, ...listed.filter(({ device }) => device !== 0 || !ignoreZeroDevices)]
 }
 
-/** The same for a message that is about to be encrypted for them all, whose keys are therefore fetched ahead. */
+/**
+ * Like `getUSyncDevices`, for a message about to be encrypted: also prefetches the key bundles of companion devices.
+ */
 export async function getDevicesForSend(
   sending: SendingState,
   jids: string[],
@@ -83,7 +85,7 @@ async function readCache(
   return new Map(found.flatMap(([user, devices]) => (devices ? [[user, devices]] : [])))
 }
 
-/** Asks the service, and keeps what it says. It may name a user by another address than it was asked for. */
+/** Runs the USync query and caches the result. The reply may name a user by a different JID than the query did. */
 async function askForDevices(sending: SendingState, jids: string[], sessionStep: SessionStep): Promise<CachedDevice[]> {
   const { inner } = sending
   const usync = new USyncQuery().withContext('message').withDeviceProtocol().withLIDProtocol()
@@ -101,7 +103,7 @@ async function askForDevices(sending: SendingState, jids: string[], sessionStep:
   return all
 }
 
-/** Stores the LIDs that an answer names, and gives them. */
+/** Stores the LID mappings in a USync reply, and returns the LIDs. */
 async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry[]): Promise<string[]> {
   const mappings = list.flatMap(({ id: pn, lid }) => (lid ? [{ lid, pn }] : []))
   if (!mappings.length) return []
@@ -110,7 +112,7 @@ async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry
   return mappings.map(({ lid }) => lid)
 }
 
-/** Sessions lie under the LID, so a user who has one gets a new session with their phone there. Gives its failure. */
+/** Sessions are stored by LID, so force a new one with each LID's primary device. Returns the error, if any. */
 async function renewPhoneSessions(sending: SendingState, lids: string[]): Promise<unknown> {
   try {
     await assertSessions(sending, lids, true)
@@ -121,7 +123,7 @@ async function renewPhoneSessions(sending: SendingState, lids: string[]): Promis
   }
 }
 
-/** Fetches the keys of linked devices beside the phones', to save a round trip. Encryption asks again for what is missing. */
+/** Fetches companion and primary key bundles in parallel, saving a round trip. Encryption refetches missing ones. */
 async function prefetchSessions(sending: SendingState, lids: string[], devices: CachedDevice[]): Promise<void> {
   const { inner, config } = sending
   const linked = devices.filter(({ device }) => device !== 0).map(jidOf)
@@ -130,13 +132,13 @@ async function prefetchSessions(sending: SendingState, lids: string[], devices: 
     prepareSessions(sending, linked).catch(error => config.logger.warn({ error }, 'failed to fetch keys ahead')),
   ])
   if (statusCodeOf(failure) !== DisconnectReason.timedOut) return
-  // A recipient's phone without a session would wait as long for the same keys again, and all later messages behind it
+  // Fail now if a recipient's phone has no session: a refetch would time out too, blocking all later messages
   const recipients = lids.filter(lid => !isOwnUser(inner.authState.creds.me!, lid))
   const sessions = await inBatches(recipients, inner.signalRepository.validateSession)
   if (!sessions.every(({ exists }) => exists)) throw failure
 }
 
-/** In the cache for the next messages, and in the store for the day when a user's sessions move to a LID. */
+/** Caches the device lists for later messages, and stores them for a later session migration from PN to LID. */
 async function remember(
   { inner, config, userDevicesCache: cache, devicesMutex }: SendingState,
   devices: Map<string, CachedDevice[]>,
@@ -149,7 +151,7 @@ async function remember(
   const rows = [...devices].map(([user, list]) => [user, list.map(({ device }) => device.toString())])
   const { keys } = inner.authState
   try {
-    // At once, or a message that can't leave would take its rows with it
+    // Outside the transaction, or a failed send would roll these rows back
     await keys.outsideTransaction(() => keys.set({ 'device-list': Object.fromEntries(rows) }))
     config.logger.debug({ userCount: rows.length }, 'stored user device lists for bulk migration')
   } catch (error) {

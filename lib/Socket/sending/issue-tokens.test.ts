@@ -21,13 +21,13 @@ test('a contact gets the own token once a week, and theirs goes along until it h
     expect(row?.senderTimestamp).toBeGreaterThan(Date.now() / 1000 - 60)
   }
   const socket = await connect({
-    // The second of two invitations looks for tokens while the first one's are on their way, and leaves after that
+    // The second invitation reads the tokens while the first one's issuance is in flight, and is sent after it
     async patchMessageBeforeSending(message) {
       if (message.extendedTextMessage?.text === 'Do come!') await vi.waitFor(isIssued)
       return message
     },
   })
-  /** Gives the tokens that went along, and how often the own one has been issued so far. */
+  /** Returns the tctokens attached to both messages, and how often ours has been issued so far. */
   async function inviteTwice() {
     const before = service.received('message').length
     await Promise.all(['Come!', 'Do come!'].map(text => socket.sendMessage(guest.pn, { text })))

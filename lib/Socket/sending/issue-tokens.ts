@@ -21,7 +21,7 @@ export async function readContactTokens({ inner, config }: SendingState, jid: st
   return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
 }
 
-/** Tells the service whom this account trusts. The answer may hold what they have given in return. */
+/** Issues our tctoken to these contacts. The reply may carry theirs. */
 export const issuePrivacyTokens = (
   { inner }: SendingState,
   jids: string[],
@@ -40,8 +40,8 @@ export const issuePrivacyTokens = (
 }
 
 /**
- * Gives a contact the own token once a week, after a message to them. Nobody waits for it: it comes too late for that
- * message and earns the contact's token for the next ones.
+ * Issues our tctoken to a contact at most once a week, after a message to them. Fire-and-forget: it is too late for
+ * that message, but earns the contact's token for the next ones.
  */
 export function issueTokenWhenDue(
   sending: SendingState,
@@ -63,7 +63,7 @@ async function issueToken(sending: SendingState, jid: string, storageJid: string
   const { signalRepository, serverProps, authState } = sending.inner
   const { getLIDForPN, getPNForLID } = signalRepository.lidMapping
   const { keys } = authState
-  // The message before this one may have led to it while this one was on its way
+  // Re-check: an earlier message's issuance may have finished since this one read the row
   const { [storageJid]: known } = await keys.get('tctoken', [storageJid])
   if (!shouldSendNewTcToken(known?.senderTimestamp)) return
 

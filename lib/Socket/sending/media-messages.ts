@@ -5,7 +5,7 @@ import { assertMediaContent } from '../../Utils/media/message-download'
 import { emit } from '../emit'
 import type { SendingState } from './state'
 
-/** The file of a message has left the media hosts: has the own phone upload it again, and gives its new place. */
+/** Asks our phone to re-upload media that has expired, and returns the message, updated in place with the new URL. */
 export async function updateMediaMessage(
   { inner, config, getMediaHost }: SendingState,
   message: WAMessage,

@@ -23,7 +23,7 @@ afterAll(async () => {
 
 const textOf = ({ message }: Reading) => message.extendedTextMessage?.text
 
-/** The files as they are now. Whoever writes one later puts a new one in its place. */
+/** Snapshots a folder with hard links, which is safe because writes replace files by atomic rename. */
 function keepFiles(from: string, to: string): void {
   mkdirSync(to)
   for (const name of readdirSync(from)) linkSync(join(from, name), join(to, name))
@@ -38,7 +38,7 @@ test('a process killed right after a stanza has left: the next one goes on from 
   const first = await useMultiFileAuthState(folder)
   const connect = await linkHost(service, host, first.state)
   await first.saveCreds()
-  /** A new process, to which the disk is so slow that whoever does not wait for it is found out. */
+  /** Simulates a new process, on a disk slow enough to expose any write that is not awaited. */
   async function live(): Promise<WASocket> {
     const { state } = await useMultiFileAuthState(folder)
     const { set } = state.keys

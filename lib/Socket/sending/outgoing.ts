@@ -5,32 +5,31 @@ import type { BinaryNode } from '../../WABinary/types'
 
 export interface RelayMessageOptions {
   messageId?: string
-  /** Sends the message again to this one device, which has asked for it so many times. */
+  /** Resends to this one device, in answer to a retry receipt with this count. */
   participant?: { jid: string; count: number }
-  /** Further attributes of the stanza. The category "peer" is for the own phone alone. */
+  /** Extra stanza attributes. With the category "peer" the message goes to our phone only. */
   additionalAttributes?: Record<string, string>
-  /** Further children of the stanza. */
+  /** Extra stanza children. */
   additionalNodes?: BinaryNode[]
-  /** Whether groups may take the devices of their members from the cache; single people's always come from there. */
+  /** Whether group and status messages may use cached device lists; 1:1 messages always do. */
   useUserDevicesCache?: boolean
   useCachedGroupMetadata?: boolean
-  /** Who is to see a status. */
+  /** The audience of a status. */
   statusJidList?: string[]
 }
 
-/** A message on its way out. */
 export interface Outgoing {
   id: string
-  /** Where it goes, as the caller has written it. */
+  /** The destination, exactly as the caller passed it. */
   jid: string
   message: MessageContent
   me: Me
   options: RelayMessageOptions
-  /** Attributes of every encrypted copy. */
+  /** Attributes for the `enc` nodes. */
   encAttrs: BinaryNode['attrs']
 }
 
-/** What is known of a contact's token and the own one, and under which address. */
+/** A contact's tctoken row, and the JID under which it is stored. */
 export interface ContactTokens {
   storageJid: string
   row?: TrustedContactTokenRow | null
@@ -40,21 +39,21 @@ export interface ContactTokens {
 export interface Sealed {
   content: BinaryNode[]
   attrs?: BinaryNode['attrs']
-  /** Some device has never heard from this one and wants to see who vouches for it. */
+  /** The stanza needs our `device-identity` node: it contains a "pkmsg" or is a resend. */
   beginsSession: boolean
   /** The message as its recipients get it, for the reporting token. */
   reported?: MessageContent
-  /** Set when it goes to a person: only they have tokens. */
+  /** Set for 1:1 messages only. */
   tokens?: ContactTokens
 }
 
-/** Is this one of the account's own addresses, whatever the device? */
+/** Whether the JID's user is our own PN or LID, on any device. */
 export function isOwnUser({ id, lid }: Me, jid: string): boolean {
   const user = jidDecode(jid)?.user
   return user !== undefined && (user === jidDecode(id)?.user || user === jidDecode(lid)?.user)
 }
 
-/** The account's other devices get this in place of the message: it says which chat it belongs to. */
+/** Wraps the message for our other devices, naming the chat that it was sent to. */
 export const deviceSentCopy = ({ jid, message }: Outgoing): MessageContent => ({
   deviceSentMessage: { destinationJid: jid, message },
   messageContextInfo: message.messageContextInfo,

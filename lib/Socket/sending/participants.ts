@@ -14,8 +14,8 @@ export interface ParticipantNodes {
 }
 
 /**
- * Encrypts a message for each of these devices. The account's own ones get `dsmMessage` instead, if there is one. Fails
- * only when there is nobody left who could read it.
+ * Encrypts a message for each of these devices; our own get `dsmMessage` instead, if there is one. Devices that fail
+ * are skipped, and it rejects if all do.
  */
 export async function createParticipantNodes(
   sending: SendingState,
@@ -29,7 +29,7 @@ export async function createParticipantNodes(
   return participants
 }
 
-/** The same, content with encrypting for nobody. */
+/** Like `createParticipantNodes`, but returns no nodes instead of rejecting when every encryption fails. */
 export async function encryptForEach(
   sending: SendingState,
   recipientJids: string[],
@@ -54,7 +54,7 @@ export async function encryptForEach(
     return { jid, ...(await inner.signalRepository.encryptMessage({ jid, data })) }
   }
 
-  // Nearly always there is a session. To look for it first would cost more than to fail now and then
+  // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
   const attempts = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
   const lacking = jids.filter((_, at) => !attempts[at])
   if (lacking.length) await prepareSessions(sending, lacking)
@@ -79,7 +79,7 @@ export const encNode = (type: string, ciphertext: Uint8Array, attrs: BinaryNode[
   content: ciphertext,
 })
 
-/** Most devices get the same message; it is encoded once. */
+/** Memoises encoding, since most devices get the same message. */
 function encodingOnce() {
   const encoded = new Map<MessageContent, Uint8Array>()
   return (message: MessageContent): Uint8Array => {

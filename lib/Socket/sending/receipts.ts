@@ -6,8 +6,8 @@ import { isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { SendingState } from './state'
 
 /**
- * What became of a message. Without a type it has arrived; "read-self" tells only the own devices that it was read, and
- * "sender" answers what another of them has sent.
+ * A receipt without a type is a delivery receipt. "read-self" tells only our own devices that a message was read, and
+ * "sender" confirms a message that another of our devices sent.
  */
 export type MessageReceiptType = 'read' | 'read-self' | 'sender' | 'peer_msg' | 'inactive' | 'hist_sync'
 
@@ -36,7 +36,7 @@ export async function sendReceipt(
   await inner.sendNode({ tag: 'receipt', attrs, content })
 }
 
-/** Messages of the account itself need none. */
+/** Sends one receipt per chat and sender, skipping our own messages. */
 export async function sendReceipts(
   sending: SendingState,
   keys: WAMessageKey[],
@@ -47,7 +47,7 @@ export async function sendReceipts(
   }
 }
 
-/** Tells the senders that their messages were read, unless the account keeps that to itself. */
+/** Sends read receipts, or "read-self" ones if our privacy settings turn read receipts off. */
 export async function readMessages(sending: SendingState, keys: WAMessageKey[]): Promise<void> {
   const { readreceipts } = await sending.inner.fetchPrivacySettings()
   await sendReceipts(sending, keys, readreceipts === 'all' ? 'read' : 'read-self')

@@ -59,7 +59,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
         reporting_token v=2"
   `)
 
-  // Once they have answered, nobody needs to be told who the host is
+  // Once they have replied, there is no "pkmsg" and so no device-identity
   await guest.hasRead(1)
   await guest.write(host, { conversation: 'Yes!' })
   await host.write(host, { conversation: 'Good' })
@@ -77,7 +77,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
         reporting_token v=2
       tctoken"
   `)
-  // What a wrapper holds is still media, but not named
+  // Wrapped media has the type "media", but no mediatype
   expect(await say(guest.pn, { image, viewOnce: true })).toMatch(/ type=media(?!.*mediatype)/s)
   const key = { remoteJid: guest.pn, id: 'ID' }
   expect(await say(guest.pn, { react: { text: '!', key } })).toMatchInlineSnapshot(`

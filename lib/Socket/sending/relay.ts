@@ -16,8 +16,8 @@ import { plainForNewsletter, sealForGroup } from './to-group'
 import { sealForPerson } from './to-person'
 
 /**
- * Encrypts a finished message for everyone who is to read it, and sends it. Gives its id. The messages of an account
- * leave one at a time, in the order of the calls.
+ * Encrypts a built message for all recipient devices, sends it and returns its id. An account's messages are sent one
+ * at a time, in call order.
  */
 export async function relayMessage(
   sending: SendingState,
@@ -39,7 +39,7 @@ export async function relayMessage(
   try {
     await keys.transaction(send, meId)
   } catch (error) {
-    // What has left can't be taken back, and whoever is told of a failure sends it again
+    // A failed commit after the send must not reject, or the caller would send a duplicate
     if (!hasLeft) throw error
     config.logger.error({ error, msgId: id }, 'failed to store what belongs to a sent message')
   }
@@ -69,7 +69,7 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
   if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jid, id, message)
 }
 
-/** Spread over the caller's attributes, an absent one would erase theirs. */
+/** Drops `undefined` values, which would override the caller's attributes in a spread. */
 const withValues = (attrs: BinaryNode['attrs'] = {}) =>
   Object.fromEntries(Object.entries(attrs).filter(([, value]) => value !== undefined))
 
@@ -82,7 +82,7 @@ function seal(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
   return isShared(jid) ? sealForGroup(sending, outgoing) : sealForPerson(sending, outgoing)
 }
 
-/** Tells the recipients' service of media, and their phones not to mention what they can't decrypt. */
+/** `mediatype` shows the server the kind of media; `decrypt-fail` tells recipients to hide a decryption failure. */
 function encAttrsOf(message: MessageContent): BinaryNode['attrs'] {
   const { pinInChatMessage, reactionMessage } = normalizeMessageContent(message) ?? {}
   return {

@@ -6,8 +6,8 @@ import { encNode, encryptForEach } from './participants'
 import type { SendingState } from './state'
 
 /**
- * Encrypts again for the one device that could not read the message. It goes along in two forms, as clients of this
- * service send it: in the list of participants, and by itself with the number of the attempt.
+ * Re-encrypts for the device that sent a retry receipt. The stanza carries the message twice: under `participants`, and
+ * as a top-level `enc` with the retry count.
  */
 export async function sealAgain(
   sending: SendingState,
@@ -36,7 +36,7 @@ export async function sealAgain(
   }
 }
 
-/** The device may lack the key to everything that this one writes in the group, so it gets that too. */
+/** Attaches our sender key distribution message, since the device may lack the sender key. */
 async function withSenderKey(
   { inner, config }: SendingState,
   { jid: group, message, me }: Outgoing,

@@ -14,7 +14,10 @@ import type { SendingState } from './state'
 export type MiscMessageGenerationOptions = Partial<MessageFromContentOptions> &
   Pick<RelayMessageOptions, 'useCachedGroupMetadata' | 'statusJidList'>
 
-/** Says something in a chat. Gives the message as it was sent, or nothing when only a group's setting has changed. */
+/**
+ * Builds and sends a message, and resolves with it once the stanza is written, before the server's ack. Returns
+ * `undefined` for `disappearingMessagesInChat` in a group, which is a setting and not a message.
+ */
 export async function sendMessage(
   sending: SendingState,
   jid: string,
@@ -61,7 +64,7 @@ const generationOptions = (
   messageId: generateMessageIDV2(userJid),
 })
 
-/** What the service wants to know of a message that it can't read. */
+/** The stanza attributes and `meta` nodes that mark deletes, edits, pins, polls and events for the server. */
 function extrasOf({
   delete: deleted,
   edit,
@@ -70,7 +73,7 @@ function extrasOf({
   event,
 }: AnyMessageContent): Pick<RelayMessageOptions, 'additionalAttributes' | 'additionalNodes'> {
   const meta = (attrs: BinaryNode['attrs']) => ({ additionalNodes: [{ tag: 'meta', attrs }] })
-  // Administrators may delete what others wrote
+  // 8 is an admin revoking someone else's message, 7 a sender revoking their own
   if (deleted) return { additionalAttributes: { edit: isJidGroup(deleted.remoteJid) && !deleted.fromMe ? '8' : '7' } }
   if (edit) return { additionalAttributes: { edit: '1' } }
   if (pin) return { additionalAttributes: { edit: '2' } }
@@ -79,7 +82,7 @@ function extrasOf({
   return {}
 }
 
-/** The app hears of what it sent as it hears of every other message. */
+/** Upserts a sent message like any other. */
 async function upsertOwn({ inner }: SendingState, message: WAMessage): Promise<void> {
   try {
     await inner.messageMutex.mutex(() => inner.upsertMessage(message, 'append'))

@@ -6,8 +6,8 @@ import { isOwnUser } from './outgoing'
 import { answeredInTime, type SendingState } from './state'
 
 /**
- * Makes sure that there is a session with each of these devices; `force` begins new ones with all of them. Tells whether
- * the service had to be asked. When it refuses some devices, the others have their sessions before this fails.
+ * Ensures a session with each of these devices; `force` starts new ones with all of them. Returns whether key bundles
+ * were fetched. If the server refuses some devices, the others get their sessions before this rejects.
  */
 export async function assertSessions(sending: SendingState, jids: string[], force: boolean): Promise<boolean> {
   const bundles = await fetchKeyBundles(sending, jids, force)
@@ -16,8 +16,8 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
 }
 
 /**
- * The same for a message that is about to leave: a device that the service refuses costs nobody else the message. The
- * account's own devices go in a request of their own, which may fail as a whole: a stale one would be in every request.
+ * Like `assertSessions`, for an outgoing message: a refused device does not fail the rest. Our own devices get a
+ * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it.
  */
 export async function prepareSessions(sending: SendingState, jids: string[]): Promise<void> {
   const { me } = sending.inner.authState.creds
@@ -29,7 +29,7 @@ export async function prepareSessions(sending: SendingState, jids: string[]): Pr
   ])
 }
 
-/** Fails when the request does, not for single devices. */
+/** Rejects if the IQ fails, but not for errors of single devices. */
 async function beginSessions(sending: SendingState, jids: string[]): Promise<void> {
   const bundles = await fetchKeyBundles(sending, jids, false)
   if (!bundles) return
@@ -40,7 +40,9 @@ async function beginSessions(sending: SendingState, jids: string[]): Promise<voi
   }
 }
 
-/** Asks for the keys of the devices that lack a session, or of all. Gives nothing when none are needed. */
+/**
+ * Fetches the key bundles of devices without a session, or of all if forced. Returns `undefined` if none are needed.
+ */
 async function fetchKeyBundles(
   { inner }: SendingState,
   jids: string[],
@@ -67,7 +69,7 @@ async function fetchKeyBundles(
   )
 }
 
-/** The addresses under which sessions lie: the LID's wherever one is known. */
+/** The JIDs under which sessions are stored: the LID where one is known, otherwise the PN. */
 async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
   const pns = jids.filter(isAnyPnUser)
   const lids = jids.filter(isAnyLidUser)

@@ -3,7 +3,7 @@ import { normalizeMessageContent } from '../../Utils/records/message-records'
 
 type Names = Partial<Record<keyof MessageContent, string>>
 
-/** What the service calls each kind of file and card. */
+/** The `mediatype` attribute for each message type. */
 const MEDIA_TYPES: Names = {
   imageMessage: 'image',
   videoMessage: 'video',
@@ -35,14 +35,14 @@ const OTHER_TYPES: Names = {
 const nameIn = (names: Names, message: MessageContent) =>
   Object.entries(names).find(([kind]) => message[kind as keyof MessageContent])?.[1]
 
-/** Looks at the message as it is: what a wrapper holds does not count. */
+/** Does not unwrap: media inside a view-once or ephemeral wrapper has no media type. */
 export function getMediaType(message: MessageContent): string | undefined {
   if (message.videoMessage?.gifPlayback) return 'gif'
   if (message.audioMessage?.ptt) return 'ptt'
   return nameIn(MEDIA_TYPES, message)
 }
 
-/** Looks through wrappers: a picture that can be seen only once is media too. */
+/** Unwraps first: a view-once image is "media" too. */
 export function getMessageType(message: MessageContent): string {
   const content = normalizeMessageContent(message) ?? {}
   return nameIn(OTHER_TYPES, content) ?? (getMediaType(content) ? 'media' : 'text')

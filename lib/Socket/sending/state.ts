@@ -5,18 +5,18 @@ import { promiseTimeout, requireAnswer } from '../../Utils/common/timing'
 import type { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
 import type { NewsletterSocket } from '../newsletters'
 
-/** What the subjects of this layer share. It lives as long as the socket. */
+/** State shared by this layer's modules. It lives as long as the socket. */
 export interface SendingState {
   readonly inner: NewsletterSocket
   readonly config: SocketConfig
-  /** The devices of each user, by the user part of their address. */
+  /** Each user's devices, keyed by the user part of their JID. */
   readonly userDevicesCache: CacheStore
-  /** Held by whoever changes an entry of that cache. */
+  /** Guards writes to `userDevicesCache`. */
   readonly devicesMutex: ReturnType<typeof makeMutex>
   readonly messageRetryManager: MessageRetryManager | null
-  /** Contacts to whom the own token is being issued. */
+  /** Contacts to whom our tctoken is being issued. */
   readonly issuing: Set<string>
-  /** Where files are downloaded from at the moment. */
+  /** The current media download host. */
   readonly getMediaHost: () => string
   readonly waUploadToServer: MediaUploadFunction
 }
@@ -24,8 +24,8 @@ export interface SendingState {
 const ANSWER_LIMIT_MS = 60_000
 
 /**
- * Waits for what a message needs to know before it can leave. All later messages of the account wait behind it, so this
- * ends in any case, and silence is a failure.
+ * Awaits a lookup that an outgoing message depends on. All later messages queue behind it, so it has its own timeout,
+ * and rejects with 408 if no reply comes.
  */
 export async function answeredInTime<T>(request: Promise<T | undefined>): Promise<T> {
   const answer = await promiseTimeout<T | undefined>(ANSWER_LIMIT_MS, (resolve, reject) => {

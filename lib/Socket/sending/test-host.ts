@@ -8,7 +8,7 @@ import { logger, memoryStore } from '../test-core'
 
 export const newAuth = (): AuthState => ({ creds: initAuthCreds(), keys: memoryStore() })
 
-/** Links the engine with the phone of a host. Gives what connects it then, as often as is wanted. */
+/** Pairs the engine with the host's phone. Returns a function that opens a logged-in socket on each call. */
 export async function linkHost(service: Service, host: Account, auth = newAuth()) {
   vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
   const start = (options?: Partial<SocketOptions>) =>

@@ -27,7 +27,7 @@ test.each(['lid', 'pn'] as const)(
       service.addAccount({ phone: `49${number}${addressing.length}`, lid: `7${number}${addressing.length}`, devices })
     const [anna, levi, noa] = [newGuest(2, 2), newGuest(3), newGuest(4)]
     const group = service.addGroup({ subject: 'Party', members: [host, anna, levi], addressing })
-    /** Says something in the group, and tells who got the key with it. */
+    /** Sends to the group, and returns the devices that got the sender key with it. */
     async function say(text: string): Promise<string[]> {
       const message = await socket.sendMessage(group.jid, { text })
       const sent = () => service.received('message').find(stanza => stanza?.attrs.id === message?.key.id)

@@ -12,8 +12,8 @@ import { answeredInTime, type SendingState } from './state'
 const HOSTED_DEVICE = 99
 
 /**
- * Encrypts once for a whole group, or for all who may see a status. The key to it goes along for each device that does
- * not hold it yet.
+ * Encrypts once with our sender key, for a group or a status audience. The sender key is distributed to each device not
+ * known to hold it: for a status, to all of them.
  */
 export async function sealForGroup(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
   const { inner, config } = sending
@@ -52,7 +52,7 @@ export async function sealForGroup(sending: SendingState, outgoing: Outgoing): P
   if (members.some(isForOthers) && !devices.some(device => holders[device.jid] && isForOthers(device.jid))) {
     throw new StatusError('All encryptions failed')
   }
-  // Held back by the transaction until the message has left: only then do they hold the key
+  // Committed with the transaction, so only once the message has been sent
   if (nodes.length) await keys.set({ 'sender-key-memory': { [jid]: holders } })
 
   return {

@@ -84,7 +84,7 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   await invite(loner)
   expect(await loner.hasRead(1)).toMatchObject([{ device: 0, sentTo: loner.pn }])
 
-  // A copy for the host is no invitation, and what has not left is not kept for retry receipts
+  // A copy to our own devices is not success, and an unsent message is not cached for retry receipts
   await expect(invite(stranger)).rejects.toThrow('All encryptions failed')
   expect(socket.messageRetryManager?.recentMessagesMap.size).toBe(2)
   await socket.end()
@@ -124,7 +124,7 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
     const sentBefore = service.received('message').length
 
     const accept = service.refuse(request, 503)
-    // Leave to upload files holds for minutes, unless a new one was refused
+    // The media connection is cached for minutes, unless a refresh has failed
     await socket.refreshMediaConn(true).catch(() => {})
     await expect(invite(guests[0])).rejects.toMatchObject({ data: 503 })
     accept()

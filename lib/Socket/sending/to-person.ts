@@ -7,8 +7,8 @@ import { encryptForEach } from './participants'
 import type { SendingState } from './state'
 
 /**
- * Encrypts for every device of one person, and for the account's own other devices. Those never decide: the message is
- * lost when the person would get nothing, and only then.
+ * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
+ * message to ourselves: it rejects if none of the recipient's devices gets a copy.
  */
 export async function sealForPerson(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
   const { jid, message, me, options, encAttrs } = outgoing
@@ -42,7 +42,7 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
   }
 }
 
-/** All but the one that sends. Both people are looked up under the kind of address that the conversation goes by. */
+/** Our devices and the recipient's, except this one. Ours are looked up by LID in a LID chat, and by PN otherwise. */
 async function devicesOfBoth(sending: SendingState, { jid, me }: Outgoing): Promise<string[]> {
   const own = jidNormalizedUser(isLidUser(jid) && me.lid ? me.lid : me.id)
   const devices = await getDevicesForSend(sending, [own, jid], true)

@@ -8,7 +8,7 @@ import { emit } from '../../emit'
 import type { ReceivingState } from '../state'
 import type { Stub } from './stub'
 
-/** Somebody has another picture now, or a group has. */
+/** A user's or group's profile picture was set or removed. */
 export function onPicture({ inner }: ReceivingState, node: BinaryNode): Stub | undefined {
   const set = getBinaryNodeChild(node, 'set')?.attrs
   const { hash, author } = set ?? getBinaryNodeChild(node, 'delete')?.attrs ?? {}
@@ -46,13 +46,13 @@ export function onAccountSync({ inner, config }: ReceivingState, node: BinaryNod
   }
 }
 
-/** Another device has changed chats or contacts. */
+/** Another device has changed an app-state collection. */
 export async function onServerSync({ inner }: ReceivingState, node: BinaryNode): Promise<undefined> {
   const name = getBinaryNodeChild(node, 'collection')?.attrs.name
   if (isCollectionName(name)) await inner.resyncAppState([name], false)
 }
 
-/** The phone has uploaded a file again, or can't. Whoever waits for that can decrypt the answer. */
+/** The phone's reply to a media re-upload request, emitted still encrypted for the requester to decrypt. */
 export function onMediaRetry({ inner }: ReceivingState, node: BinaryNode): undefined {
   if (getBinaryNodeChild(node, 'rmr')) emit(inner, 'messages.media-update', [decodeMediaRetryNode(node)])
 }

@@ -6,7 +6,7 @@ import { isOwnUser } from '../../sending/outgoing'
 import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 
-/** Users have linked devices or removed them. */
+/** A user has linked or removed devices. */
 export async function handleDevicesNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   try {
     await followDevices(receiving, node)
@@ -39,7 +39,7 @@ async function followDevices(receiving: ReceivingState, node: BinaryNode): Promi
   })
 }
 
-/** Only lists that are in the cache are kept up to date: others are asked for. */
+/** Patches only cached device lists; the others are fetched by USync when needed. */
 async function updateDevices(
   { inner, config }: ReceivingState,
   user: string,

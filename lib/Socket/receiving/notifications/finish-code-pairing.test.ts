@@ -49,7 +49,7 @@ test('links the device when its code is typed on the phone, at the second try to
   const linked = connect()
   await linked.opened
 
-  // The code is still in the credentials, and must not begin the pairing anew
+  // The code is still in the credentials, and a replay must not restart the pairing
   const { advSecretKey } = auth.creds
   const acked = service.hasReceived('ack', service.received('ack').length + 1)
   service.connection?.send(typed!)

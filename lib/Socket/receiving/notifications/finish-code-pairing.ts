@@ -9,7 +9,7 @@ import { emit } from '../../emit'
 import { queryAnswered } from '../../query-answered'
 import type { ReceivingState } from '../state'
 
-/** The phone wants to link a device by code. It is this one's turn only when it has shown a code and is not linked yet. */
+/** The phone's step of pairing by code. Ignored unless this device has requested a code and is not linked yet. */
 export async function onPairingCode(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { account, pairingCode } = receiving.inner.authState.creds
   const registration = getBinaryNodeChild(node, 'link_code_companion_reg')
@@ -18,8 +18,8 @@ export async function onPairingCode(receiving: ReceivingState, node: BinaryNode)
 }
 
 /**
- * The code was typed on the phone. Both sides agree on the secret with which the phone will seal this device's identity.
- * Then "pair-success" follows, as after a scan.
+ * The code was typed on the phone. Derives the ADV secret, with which the phone will authenticate this device's
+ * identity, and sends "companion_finish". Then "pair-success" follows, as after a QR scan.
  */
 async function finishPairing(
   { inner }: ReceivingState,
@@ -37,7 +37,7 @@ async function finishPairing(
   const sharedIdentityKey = Curve.sharedKey(identity.private, phoneIdentity)
   const nonce = randomBytes(32)
   const secret = hkdf(Buffer.concat([sharedKey, sharedIdentityKey, nonce]), 32, { info: 'adv_secret' })
-  // Before the request: the phone may have linked this device when the answer comes
+  // Set before the request: "pair-success" may arrive before its reply
   creds.advSecretKey = secret.toString('base64')
 
   const bundle = sealBundle(sharedKey, [identity.public, phoneIdentity, nonce])
@@ -51,7 +51,7 @@ function toRequiredBuffer(bytes: Uint8Array | undefined, length = bytes?.length)
   return bytes
 }
 
-/** The phone's ephemeral public key: salt (32 bytes), counter block (16), ciphertext (32). */
+/** Unwraps the phone's ephemeral public key: salt (32 bytes), CTR IV (16), ciphertext (32). */
 async function decipherLinkPublicKey(wrapped: Uint8Array, pairingCode: string): Promise<Uint8Array> {
   const key = await derivePairingCodeKey(pairingCode, wrapped.subarray(0, 32))
   return aesDecryptCTR(wrapped.subarray(48), key, wrapped.subarray(32, 48))

@@ -8,7 +8,7 @@ import { extractGroupMetadata, readParticipant } from '../../groups/metadata'
 import type { ReceivingState } from '../state'
 import type { Stub } from './stub'
 
-/** Reads a change. The attributes of its notification tell who has made it. */
+/** Parses a change node. `author` is the notification's attributes, which name who made the change. */
 type ReadChange = (change: BinaryNode, author: BinaryNode['attrs']) => Stub | undefined
 
 const CHANGES = new Map<string, ReadChange>([
@@ -34,7 +34,7 @@ const CHANGES = new Map<string, ReadChange>([
   ['revoked_membership_requests', joinRequest],
 ])
 
-/** A group was created or has changed, as the first child tells. */
+/** A group was created or changed. Only the first child is read. */
 export function handleGroupNotification(receiving: ReceivingState, node: BinaryNode): Stub | undefined {
   const [change] = getAllBinaryNodeChildren(node)
   if (change?.tag === 'create') return onCreated(receiving, change, node.attrs)
@@ -57,7 +57,7 @@ const stub = (messageStubType: Type, ...messageStubParameters: string[]): Stub =
 
 const stubIfTold = (type: Type, told: string[]) => (told.length ? stub(type, ...told) : undefined)
 
-/** The text in a list, which is empty when there is none. */
+/** The node's text as a one-element list, or an empty list. */
 const textOf = (node: BinaryNode | undefined): string[] =>
   node?.content?.length ? [Buffer.from(node.content as Uint8Array).toString()] : []
 
@@ -66,7 +66,7 @@ const approvalOf = (change: BinaryNode): string[] => {
   return join ? [join.attrs.state ?? ''] : []
 }
 
-/** Stub parameters are text. */
+/** As JSON, since stub parameters are strings. */
 const participantsOf = (change: BinaryNode): string[] =>
   getBinaryNodeChildren(change, 'participant').map(participant => JSON.stringify(readParticipant(participant)))
 
@@ -76,7 +76,7 @@ function disappearing({ attrs }: BinaryNode): Stub {
   return { message: { protocolMessage: { type: EPHEMERAL_SETTING, ephemeralExpiration } } }
 }
 
-/** Whoever removes only themselves has left. */
+/** Removing only oneself counts as leaving. */
 function removed(change: BinaryNode, author: BinaryNode['attrs']): Stub {
   const [first, ...others] = getBinaryNodeChildren(change, 'participant')
   const isAuthor = [author.participant, author.participant_pn].some(jid => isSameUser(jid, first?.attrs.jid))
@@ -84,7 +84,7 @@ function removed(change: BinaryNode, author: BinaryNode['attrs']): Stub {
   return stub(type, ...participantsOf(change))
 }
 
-/** Somebody wants to join, or does no longer, or may not. They are named in the change, or have made it. */
+/** A join request was created, revoked or rejected. The requester is named in the change, or else is its author. */
 function joinRequest(change: BinaryNode, { participant, participant_pn }: BinaryNode['attrs']): Stub {
   const { jid = participant, phone_number } = getBinaryNodeChild(change, 'participant')?.attrs ?? {}
   const isAuthor = isSameUser(jid, participant)

@@ -35,7 +35,7 @@ const json = (operation: string, document: object) =>
 
 const inGroup = (by: object, ...children: BinaryNode[]) => node('w:gp2', { from: '1@g.us', ...by }, ...children)
 const participant = node('participant', GUEST)
-/** The trace in the chat. */
+/** The expected upsert of a stub message. */
 const stub = (messageStubType: Type, ...messageStubParameters: unknown[]) => ({
   messages: [{ key: { remoteJid: '1@g.us' }, messageStubType, messageStubParameters }],
   type: 'append',
@@ -46,7 +46,7 @@ const joinRequest = (...outcome: string[]) => ({
   'group.join-request': { participant: GUEST.jid, participantPn: GUEST.phone_number, action: outcome[0] },
 })
 
-/** Notifications, their type in place of the tag, and all that the app hears. */
+/** Notifications, with their type in place of the tag, and all the events that each emits. */
 const TABLE: [what: string, notification: BinaryNode, events: object][] = [
   [
     'a guest is added to a group; a second change is not looked at',

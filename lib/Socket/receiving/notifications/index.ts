@@ -28,12 +28,12 @@ const HANDLERS = new Map<string | undefined, NotificationHandler>([
   ['w:gp2', handleGroupNotification],
 ])
 
-/** What the service tells beside messages, one notification at a time. Some of it leaves a trace in a chat. */
+/** Handles notifications one at a time, upserts the stub message of those that have one, and acks. */
 export async function handleNotification(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { inner } = receiving
   try {
     await inner.notificationMutex.mutex(async () => {
-      // Whatever waits when the socket ends comes again on the next one
+      // Notifications still queued when the socket ends stay unacked, and are redelivered to the next one
       if (inner.ended.aborted) return
       const stub = await processNotification(receiving, node)
       if (stub) await inner.upsertMessage(stubMessage(node, stub, inner.authState.creds.me?.id), 'append')

@@ -7,7 +7,7 @@ import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 import { reissueTcTokenAfterIdentityChange } from './received-tokens'
 
-/** The service runs out of this device's one-time pre-keys, or a contact has a new identity. */
+/** From the server: its count of our one-time pre-keys. From a contact: an identity key change. */
 export async function handleEncryptNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { inner, config, identityAssertDebounce: debounceCache } = receiving
   if (node.attrs.from === USER_SERVER_JID) {

@@ -5,7 +5,7 @@ import { emit } from '../../emit'
 import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 
-/** News as a JSON document. The older form names its operation and lists `updates`, the newer one has `data`. */
+/** A mex notification's JSON payload. The legacy form has `operation` and `updates`, the newer one `data`. */
 export interface MexDocument {
   operation?: string
   updates?: Update[]
@@ -20,7 +20,7 @@ export interface MexData {
 }
 
 interface Update {
-  /** The newsletter, or the LID of whoever has linked profiles. */
+  /** The newsletter's JID, or the LID that the profiles were linked to. */
   jid?: string
   user?: string
   settings?: Record<string, unknown>
@@ -29,7 +29,7 @@ interface Update {
 
 interface ReachoutTimelockNews {
   is_active?: boolean
-  /** Seconds. */
+  /** Unix seconds. */
   time_enforcement_ends?: string
   enforcement_type?: string
 }
@@ -40,7 +40,7 @@ export function readMexDocument(content: BinaryNode['content']): MexDocument {
   return document
 }
 
-/** What happens in newsletters, and who has linked profiles. */
+/** Handles newsletter updates and linked-profile (LID mapping) updates. */
 export async function handleLegacyMexNewsletterNotification(
   receiving: ReceivingState,
   node: BinaryNode,

@@ -7,7 +7,7 @@ import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 import { handleLegacyMexNewsletterNotification, type MexData, type MexDocument, readMexDocument } from './legacy-mex'
 
-/** These come in the newer form and in the older one beside it, by which they are read. */
+/** Operations that the legacy handler reads, preferring a legacy `mex` child to the `update` one. */
 const NEWSLETTER_OPERATIONS: ReadonlySet<string> = new Set([
   'NotificationNewsletterUpdate',
   'NotificationLinkedProfilesUpdates',
@@ -27,7 +27,7 @@ const NEWSLETTER_OPERATIONS: ReadonlySet<string> = new Set([
   'NewsletterResponseStateUpdate',
 ])
 
-/** Restrictions of the account, and some of what happens in newsletters. */
+/** GraphQL notifications: account restrictions and some newsletter updates. */
 export async function handleMexNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { logger } = receiving.config
   const update = getBinaryNodeChild(node, 'update')
@@ -59,7 +59,7 @@ const ENFORCEMENT_TYPE_VALUES: ReadonlySet<unknown> = new Set(Object.values(Reac
 const isValidEnforcementType = (value: unknown): value is ReachoutTimelockEnforcementType =>
   ENFORCEMENT_TYPE_VALUES.has(value)
 
-/** For a while the account may not write to people whom it does not know, or may again. */
+/** The restriction on messaging new contacts was set or lifted. */
 function handleReachoutTimelockNotification({ inner, config }: ReceivingState, data: MexData): void {
   const { logger } = config
   const news = data.xwa2_notify_account_reachout_timelock
@@ -80,7 +80,7 @@ function handleReachoutTimelockNotification({ inner, config }: ReceivingState, d
   emit(inner, 'connection.update', { reachoutTimeLock: { isActive: true, timeEnforcementEnds, enforcementType } })
 }
 
-/** How many new chats the account may still begin, in the service's own words. */
+/** Emits the account's quota of new chats, as the server sent it. */
 function handleMessageCappingNotification({ inner, config }: ReceivingState, data: MexData): void {
   const payload = data.xwa2_notify_new_chat_messages_capping_info_update
   if (payload) {

@@ -11,7 +11,6 @@ import { emit } from '../../emit'
 import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 
-/** What happens in a newsletter. */
 export async function handleNewsletterNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   for (const child of getAllBinaryNodeChildren(node)) await onNewsletterChild(receiving, node.attrs, child)
 }
@@ -49,7 +48,7 @@ async function onNewsletterChild(
 const numberIn = ({ content }: BinaryNode) =>
   Number.parseInt(Buffer.from((content ?? '') as string).toString(), 10) || 0
 
-/** Newsletters are public: what is posted there comes in plain. */
+/** Newsletters are public, so posts arrive in plaintext. */
 async function onPosted({ inner, config }: ReceivingState, remoteJid: string, posted: BinaryNode): Promise<void> {
   const plaintext = getBinaryNodeChildBuffer(posted, 'plaintext')
   if (!plaintext) return

@@ -19,10 +19,10 @@ import type { ReceivingState, TokenIndex } from '../state'
 
 export const newTokenIndex = (): TokenIndex => ({ unsaved: new Set(), prunedAt: 0 })
 
-/** Tokens come in bursts; the index is written once for each. */
+/** Debounces index writes, since tokens come in bursts. */
 const SAVE_DELAY_MS = 5000
 
-/** Throws expired tokens away when the account goes online, and saves the index before the socket has ended. */
+/** Prunes expired tctokens on going online, at most once a day, and flushes the index when the socket ends. */
 export function keepTokenIndex(receiving: ReceivingState): void {
   const { inner, tokenIndex } = receiving
   inner.ev.on('connection.update', ({ isOnline }) => {
@@ -33,7 +33,7 @@ export function keepTokenIndex(receiving: ReceivingState): void {
   inner.registerSocketEndHandler(() => flushTcTokenIndex(receiving))
 }
 
-/** Remembers that a token was stored under this address. */
+/** Queues a JID for the token index. */
 export function trackTcTokenJid(receiving: ReceivingState, storageJid: string): void {
   const { unsaved } = receiving.tokenIndex
   if (unsaved.has(storageJid)) return
@@ -91,14 +91,14 @@ async function pruneExpiredTcTokens({ inner, config, tokenIndex }: ReceivingStat
   }
 }
 
-/** What still counts of a row, or null. */
+/** The row without its expired token, or `null` if the token that we issued has expired too. */
 function withoutExpired(row: TrustedContactTokenRow): TrustedContactTokenRow | null {
   if (row.token?.length && !isTcTokenExpired(row.timestamp)) return row
   if (isTcTokenExpired(row.senderTimestamp)) return null
   return row.token?.length ? withoutToken(row) : row
 }
 
-/** A contact gives this account a token. */
+/** A contact has issued us a tctoken. */
 export async function handlePrivacyTokenNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   if (!getBinaryNodeChild(node, 'tokens')) return
   const { getLIDForPN } = receiving.inner.signalRepository.lidMapping
@@ -118,7 +118,7 @@ const storeTokens = (receiving: ReceivingState, result: BinaryNode, storageJid: 
     onNewJidStored: jid => trackTcTokenJid(receiving, jid),
   })
 
-/** Gives a contact the own token, and keeps theirs if the answer brings it. */
+/** Issues our tctoken to a contact, and stores theirs if the reply carries it. */
 export async function exchangeTokens(
   receiving: ReceivingState,
   contact: string,
@@ -132,7 +132,7 @@ export async function exchangeTokens(
   await storeTokens(receiving, await issuePrivacyTokens([jid], senderTimestamp), storageJid)
 }
 
-/** A contact with a new identity has lost the own token, if they had one. Nobody waits for it to be given again. */
+/** A contact with a new identity has lost our tctoken: reissues it in the background, if it is still valid. */
 export function reissueTcTokenAfterIdentityChange(receiving: ReceivingState, from: string): void {
   const { inner, config } = receiving
   const { keys } = inner.authState
