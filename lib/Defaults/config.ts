@@ -8,7 +8,7 @@ import { settings } from './settings'
 
 const { FULL } = proto.HistorySync.HistorySyncType
 
-/** What holds for every socket whose caller does not say otherwise. */
+/** Defaults for every option that the caller leaves out. */
 export const DEFAULT_CONNECTION_CONFIG: Omit<SocketConfig, 'auth'> = {
   version: DEFAULT_VERSION,
   browser: Browsers.macOS('Chrome'),

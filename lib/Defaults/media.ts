@@ -1,4 +1,4 @@
-/** The word that sets apart the keys of each kind of file. */
+/** For each media type, its part of the HKDF info. */
 export const MEDIA_HKDF_KEY_MAPPING = {
   audio: 'Audio',
   document: 'Document',
@@ -21,10 +21,9 @@ export const MEDIA_HKDF_KEY_MAPPING = {
   'biz-cover-photo': 'Image',
 } as const
 
-/** Every kind of file that has keys. */
 export type MediaType = keyof typeof MEDIA_HKDF_KEY_MAPPING
 
-/** Where each kind goes on a media host. */
+/** The upload path of each media type. */
 export const MEDIA_PATH_MAP = {
   image: '/mms/image',
   video: '/mms/video',
@@ -38,11 +37,11 @@ export const MEDIA_PATH_MAP = {
   'biz-cover-photo': '/pps/biz-cover-photo',
 } as const satisfies Partial<Record<MediaType, string>>
 
-/** The kinds that can be uploaded. */
+/** The media types that can be uploaded. */
 export type UploadType = keyof typeof MEDIA_PATH_MAP
 export const MEDIA_KEYS = Object.keys(MEDIA_PATH_MAP) as UploadType[]
 
-/** What a file is taken for when its sender doesn't say. */
+/** The default MIME type, when the sender sets none. */
 export const MIMETYPE_MAP = {
   image: 'image/jpeg',
   video: 'video/mp4',

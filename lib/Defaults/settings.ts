@@ -34,7 +34,7 @@ export const settings = {
   get callHost() {
     return fromEnvironment('ZODADEZ_CALL_HOST') ?? DEFAULT_HOSTS.call
   },
-  /** Where the newest client version is published. Without it the built-in version serves. */
+  /** Where the latest client version is published. Without it the built-in version is used. */
   get versionUrl() {
     return fromEnvironment('ZODADEZ_VERSION_URL')
   },
@@ -48,9 +48,9 @@ export const DEFAULT_HOSTS = {
   call: 'call.whatsapp.com',
 } as const
 
-/** Domains are part of the addresses on the wire; they are fixed. */
+/** Domains are part of the JIDs on the wire, so they are fixed. */
 export const USER_SERVER = 's.whatsapp.net'
 export const GROUP_SERVER = 'g.us'
 export const LEGACY_USER_SERVER = 'c.us'
-/** The user server and the media hosts lie under it. */
+/** The parent domain of the user server and the media hosts. */
 export const SERVICE_DOMAIN = 'whatsapp.net'

@@ -12,7 +12,7 @@ import { toNumber } from './common/numbers'
 const MODIFICATION_TYPE = 'Report Token'
 const TOKEN_LENGTH = 16
 
-/** The fields of one level, by number: taken as they stand, walked as a message of their own, or walked by a sub-list. */
+/** The fields to include, by number: copied whole, filtered as a nested `Message`, or filtered by a sub-selection. */
 interface Selection {
   [field: number]: typeof WHOLE | typeof MESSAGE | Selection
 }
@@ -56,7 +56,7 @@ const REPORTED_FIELDS: Selection = {
   94: wrapped,
 }
 
-/** What only answers another message is not reported by itself. */
+/** Reactions, event responses and poll votes carry no reporting token. */
 export function shouldIncludeReportingToken(message: MessageContent): boolean {
   return !(
     message.reactionMessage ||
@@ -66,7 +66,7 @@ export function shouldIncludeReportingToken(message: MessageContent): boolean {
   )
 }
 
-/** `encoded` is the message as the schema encodes it, without the pad that encryption adds. */
+/** `encoded` is the protobuf encoding of the message, without padding. */
 export function getMessageReportingToken(
   encoded: Uint8Array,
   message: MessageContent,
@@ -99,7 +99,7 @@ const BYTES = 2
 const FIXED32 = 5
 const MAX_VARINT_BYTES = 6
 
-/** The selected fields of an encoded record, lowest number first; nothing when the record is malformed. */
+/** The selected fields of an encoded message, in field-number order; `undefined` if it is malformed. */
 function extractReportingTokenContent(data: Uint8Array, selection: Selection): Uint8Array | undefined {
   try {
     return selectFields(data, selection)
@@ -128,7 +128,7 @@ function selectFields(data: Uint8Array, selection: Selection): Uint8Array {
   return Buffer.concat(taken.sort((a, b) => a.field - b.field).map(({ bytes }) => bytes))
 }
 
-/** Passes over one value, and gives its content if it is length-delimited. */
+/** Skips one value, and returns its content if it is length-delimited. */
 function readValue(reader: protobuf.Reader, wireType: number): Uint8Array | undefined {
   if (wireType === BYTES) {
     const length = readUint32(reader)
@@ -145,7 +145,7 @@ function skipVarint(reader: protobuf.Reader): void {
   if (reader.skipType(VARINT).pos - start > MAX_VARINT_BYTES) throw new RangeError('varint too long')
 }
 
-/** The library's own `uint32` drops the bits that don't fit. */
+/** `reader.uint32` would silently drop the bits that don't fit. */
 function readUint32(reader: protobuf.Reader): number {
   const start = reader.pos
   const value = toNumber(reader.uint64() as Long)

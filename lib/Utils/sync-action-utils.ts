@@ -14,7 +14,7 @@ export const namesOfContact = ({ fullName, firstName, username }: Names): Pick<C
   username: username || undefined,
 })
 
-/** The events that follow from an entry of the phone's address book. */
+/** The events for a contact action, which is an entry of the phone's address book. */
 export function processContactAction(
   action: proto.SyncActionValue.ContactAction,
   id: string | undefined,

@@ -5,12 +5,12 @@ import { StatusError } from '../../Types/status-error'
 import { readUpTo } from '../media/http-download'
 import { downloadContentFromMessage } from '../media/media-download'
 
-/** All other app-state work waits while a blob is fetched. */
+/** All other app-state work is blocked while a blob downloads. */
 const DOWNLOAD_LIMIT_MS = 5 * TimeMs.Minute
-/** A snapshot of 5,000 contacts has about one megabyte. */
+/** A snapshot of 5,000 contacts is about 1 MB. */
 const LARGEST_BLOB = 64 * 1024 * 1024
 
-/** Snapshots and long lists of mutations lie on the media hosts. */
+/** Snapshots and long lists of mutations are stored on the media hosts. */
 export async function downloadExternalBlob(
   { mediaKey, directPath }: proto.ExternalBlobReference,
   options: MediaRequestOptions = {},
@@ -23,7 +23,7 @@ export async function downloadExternalBlob(
     if (blob.length > LARGEST_BLOB) throw new StatusError('The app-state blob is too large', { statusCode: 413 })
     return blob
   } catch (error) {
-    // `fetch` reports a broken link as a TypeError, which here would mean that no further attempt is worth making
+    // `fetch` reports a network error as a TypeError, which the resync would treat as irrecoverable
     if (error instanceof TypeError) throw new Error('Failed to download an app-state blob', { cause: error })
     throw error
   }

@@ -6,7 +6,7 @@ import { StatusError } from '../../Types/status-error'
 import { isJidGroup, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber, unixTimestampSeconds } from '../common/numbers'
 
-/** The record behind a modification. Of its members the first that is present counts, whatever its value. */
+/** Builds the app-state patch for a modification. The first key below that `mod` has decides, whatever its value. */
 export function chatModificationToAppPatch(mod: ChatModification, jid: string): AppPatch {
   const range = () => ({ messageRange: getMessageRange(mod.lastMessages, jid) })
 
@@ -68,7 +68,7 @@ export function chatModificationToAppPatch(mod: ChatModification, jid: string): 
 }
 
 function set(type: CollectionName, apiVersion: number, index: unknown[], action: proto.SyncActionValue): AppPatch {
-  // JSON would write a missing part as null, and every device of the account would get that record
+  // JSON would write a missing part as null, and that index would be synced to every device of the account
   if (!index.every(part => typeof part === 'string')) throw badInput(`Incomplete ${index[0]} modification`)
   const operation = proto.SyncdMutation.SyncdOperation.SET
   return { syncAction: { ...action, timestamp: Date.now() }, index, type, apiVersion, operation }
@@ -91,7 +91,7 @@ const labelChat = (jid: string, label: ChatModification['addChatLabel'], labeled
 const labelMessage = (jid: string, label: ChatModification['addMessageLabel'], labeled: boolean) =>
   associate([LabelAssociationType.Message, label?.labelId, jid, label?.messageId, '0', '0'], labeled)
 
-/** Up to which message a change holds. */
+/** The range of messages that an action covers. Validates a list, and normalises its participant JIDs in place. */
 function getMessageRange(
   lastMessages: LastMessages | undefined,
   jid: string,

@@ -1,5 +1,5 @@
 import { ALL_WA_PATCH_NAMES, type CollectionName } from '../../Types/chat'
 
-/** A collection's name becomes the id of a key-store row, so none from outside is taken unchecked. */
+/** A collection name becomes the id of a key-store row, so names from the wire are validated. */
 export const isCollectionName = (name: unknown): name is CollectionName =>
   ALL_WA_PATCH_NAMES.some(known => known === name)

@@ -22,13 +22,13 @@ import { generatePatchMac, generateSnapshotMac, splitValue } from './macs'
 
 export interface DecodedCollection {
   state: LTHashState
-  /** The mutations of the versions above the minimum. */
+  /** The mutations of the versions above `minimumVersionNumber`. */
   mutationMap: MutationMap
   /** False when a record or patch was skipped, or the hash is known to differ from the other devices'. */
   complete: boolean
 }
 
-/** A snapshot replaces all that is known of a collection. */
+/** A snapshot replaces the whole state of a collection. */
 export async function decodeSyncdSnapshot(
   name: CollectionName,
   snapshot: proto.SyncdSnapshot,
@@ -98,7 +98,7 @@ export async function decodePatches(
       logger?.warn({ name, version }, 'LTHash verification failed, skipping remaining patches')
       return { state, mutationMap, complete: false }
     }
-    // A long run of patches must not stay in memory as a whole
+    // Frees the mutations, so that a long run of patches is not held in memory as a whole
     patch.mutations = []
   }
   return { state, mutationMap, complete }
@@ -127,7 +127,7 @@ export async function decodeSyncdPatch(
 const versionOf = ({ version }: proto.SyncdPatch | proto.SyncdSnapshot): number =>
   toNumber(required(version?.version, 'version'))
 
-/** What is not above the minimum has been reported before. */
+/** Collects mutations into the map. Those up to the minimum version have been emitted before. */
 const reportTo =
   (mutationMap: MutationMap, version: number, minimum: number | undefined) => (mutation: AppStateMutation) => {
     if (minimum === undefined || version > minimum) mutationMap.set(indexTextOf(mutation.syncAction), mutation)

@@ -8,10 +8,10 @@ import { type HashedRecords, makeLtHashGenerator } from './hash-state'
 import { type KeyLookup, keyIdOf, keysToDecode, toBase64 } from './key-lookup'
 import { generateMac, type Operation, splitValue } from './macs'
 
-/** One decrypted record. Whether it was set or removed is not part of it. */
+/** One decrypted record, without its operation (SET or REMOVE). */
 export interface AppStateMutation {
   syncAction: proto.SyncActionData
-  /** The kind of record, then what it is about. */
+  /** The kind of action, then its arguments, such as a JID and a message id. */
   index: string[]
 }
 
@@ -23,10 +23,13 @@ export interface DecodedMutations extends HashedRecords {
   complete: boolean
 }
 
-/** So many records are decoded and hashed in one turn of the event loop. */
+/** Records decoded and hashed between two yields to the event loop. */
 const SLICE = 100
 
-/** Decrypts mutations, or the records of a snapshot. One that can't be decrypted is skipped; a missing key fails all. */
+/**
+ * Decrypts mutations, or the records of a snapshot. One that can't be decrypted is skipped; a missing key, a malformed
+ * record or a bad index MAC rejects the whole call.
+ */
 export async function decodeSyncdMutations(
   mutations: (proto.SyncdMutation | proto.SyncdRecord)[],
   state: HashedRecords,
@@ -79,13 +82,13 @@ export async function decodeSyncdMutations(
 
 export const indexTextOf = ({ index }: proto.SyncActionData): string => Buffer.from(index ?? []).toString()
 
-/** A bare record counts as set. */
+/** A snapshot's record has no operation, and counts as SET. */
 const asMutation = (element: proto.SyncdMutation & proto.SyncdRecord) =>
   element.record
     ? { operation: element.operation, record: element.record }
     : { operation: proto.SyncdMutation.SyncdOperation.SET, record: element }
 
-/** Gives nothing for a value that is not authentic or can't be decrypted. */
+/** Returns `undefined` if the value MAC is wrong or decryption fails. */
 function decryptValue(
   record: proto.SyncdRecord,
   operation: Operation,

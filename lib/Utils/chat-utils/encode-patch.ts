@@ -8,7 +8,7 @@ import { makeLtHashGenerator } from './hash-state'
 import type { KeyLookup } from './key-lookup'
 import { generateMac, generatePatchMac, generateSnapshotMac } from './macs'
 
-/** Encrypts one change. The state that it gives holds once the service has accepted the patch. */
+/** Encrypts one change. The returned state is valid only once the service has accepted the patch. */
 export async function encodeSyncdPatch(
   { type: name, index, syncAction, apiVersion, operation }: AppPatch,
   myAppStateKeyId: string,

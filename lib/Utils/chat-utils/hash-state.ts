@@ -5,18 +5,18 @@ import { LT_HASH_ANTI_TAMPERING } from '../lt-hash'
 import { toBase64 } from './key-lookup'
 import type { Operation } from './macs'
 
-/** The records of a collection, as far as they are kept: their LT hash, and each one's value MAC by its index MAC. */
+/** What is stored of a collection's records: their LT hash, and a map from index MAC to value MAC. */
 export type HashedRecords = Pick<LTHashState, 'hash' | 'indexValueMap'>
 
 export const newLTHashState = (): LTHashState => ({ version: 0, hash: Buffer.alloc(LT_HASH_LENGTH), indexValueMap: {} })
 
-/** Repairs a stored state in place. From version 0 the next resync asks for a snapshot. */
+/** Resets an invalid stored version to 0, in place, so that the next resync requests a snapshot. */
 export function ensureLTHashStateVersion(state: LTHashState): LTHashState {
   if (typeof state.version !== 'number' || Number.isNaN(state.version)) state.version = 0
   return state
 }
 
-/** Follows mutations from a state on, which it leaves as it is. */
+/** Updates the LT hash and the index map incrementally. Does not mutate `start`. */
 export function makeLtHashGenerator(start: HashedRecords) {
   const indexValueMap = { ...start.indexValueMap }
   const added: Uint8Array[] = []
@@ -43,7 +43,7 @@ export function makeLtHashGenerator(start: HashedRecords) {
       }
     },
 
-    /** Sums up what was mixed since the last call, so that a long list can be taken in slices. */
+    /** Folds what was mixed since the last call into the hash, so that a long list can be processed in slices. */
     finish(): HashedRecords {
       hash = LT_HASH_ANTI_TAMPERING.subtractThenAdd(hash, subtracted.splice(0), added.splice(0))
       return { hash, indexValueMap }

@@ -1,4 +1,4 @@
-/** App-state sync: the encrypted collections in which all devices of an account keep chat settings, contacts and labels. */
+/** App-state sync: the encrypted collections in which an account's devices keep chat settings, contacts and labels. */
 export { downloadExternalBlob, downloadExternalPatch } from './blobs'
 export { chatModificationToAppPatch } from './chat-modifications'
 export { type DecodedCollection, decodePatches, decodeSyncdPatch, decodeSyncdSnapshot } from './decode-collection'

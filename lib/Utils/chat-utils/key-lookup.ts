@@ -9,7 +9,7 @@ export const toBase64 = (bytes: Uint8Array): string => Buffer.from(bytes).toStri
 
 export const keyIdOf = (holder: { keyId?: proto.KeyId | null }): Uint8Array => required(holder.keyId?.id, 'key id')
 
-/** The keys to decode something with. `about` goes into the error's data when they are missing. */
+/** Looks up an app-state sync key and expands it. If it is missing, rejects with `about` in the error's data. */
 export async function keysToDecode(
   what: 'mutation' | 'patch',
   keyId: Uint8Array,

@@ -30,7 +30,7 @@ export const generatePatchMac = (
   key: Uint8Array,
 ): Buffer => hmacSign(Buffer.concat([snapshotMac, ...valueMacs, to64BitNetworkOrder(version), Buffer.from(name)]), key)
 
-/** Fails for a number beyond 32 bits. */
+/** Throws for a number beyond 32 bits. */
 function to64BitNetworkOrder(value: number): Buffer {
   const bytes = Buffer.alloc(8)
   bytes.writeUInt32BE(value, 4)

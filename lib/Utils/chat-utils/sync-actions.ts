@@ -8,19 +8,19 @@ import { toNumber } from '../common/numbers'
 import { emitSyncActionResults, namesOfContact, processContactAction } from '../sync-action-utils'
 import type { AppStateMutation } from './decode-mutations'
 
-/** Given during the initial sync only. */
+/** Passed during the initial sync only. */
 export interface InitialSyncOptions {
-  /** The live record of the credentials. */
+  /** The live object in the credentials; it is updated in place. */
   accountSettings: AccountSettings
-  /** Chats of the history that have left the event buffer already: an update would wait for them for ever. */
+  /** History chats already flushed from the event buffer. A conditional update would wait for them for ever. */
   deliveredChats?: ReadonlyMap<string, Pick<Chat, 'lastMessageRecvTimestamp'>>
 }
 
 type MessageRange = proto.SyncActionValue.SyncActionMessageRange
 
 /**
- * Emits what one mutation means. The first match decides; some kinds match by their index alone. `accountSettings` are
- * those in force, of which a mutation changes one at most.
+ * Emits the events for one mutation. The first match decides; some kinds match by their index alone. `accountSettings`
+ * are the current ones, which 'creds.update' must carry whole when one of them changes.
  */
 export function processSyncAction(
   mutation: AppStateMutation,
@@ -47,7 +47,7 @@ export function processSyncAction(
     updateChat({ muteEndTime: muted ? toNumber(muteEndTimestamp) : null })
   } else if (action.archiveChatAction || kind === 'archive' || kind === 'unarchive') {
     const { archived, messageRange } = action.archiveChatAction ?? { archived: kind === 'archive' }
-    // Only where a new message takes a chat out of the archive can the action be out of date
+    // The action can be stale only if new messages unarchive chats
     updateChat({ archived }, accountSettings?.unarchiveChats ? messageRange : undefined)
   } else if (action.markChatAsReadAction) {
     const { read, messageRange } = action.markChatAsReadAction
@@ -115,7 +115,7 @@ function labelAssociationOf([kind, labelId = '', chatId = '', messageId = '']: s
     : { type: LabelAssociationType.Message, chatId, messageId, labelId }
 }
 
-/** During the initial sync an update waits in the event buffer for its chat, which may show it to be out of date. */
+/** During the initial sync an update waits in the event buffer for its chat, which may show it to be stale. */
 function getChatUpdateConditional(
   id: string,
   range: MessageRange | null | undefined,
@@ -130,7 +130,7 @@ function getChatUpdateConditional(
   }
 }
 
-/** Has the chat received nothing since the action? */
+/** True if the chat has received no message since the action. */
 const isValidPatchBasedOnMessageRange = (chat: Chat, range: MessageRange): boolean =>
   (toNumber(range.lastMessageTimestamp) || toNumber(range.lastSystemMessageTimestamp)) >=
   (chat.lastMessageRecvTimestamp ?? 0)

@@ -6,7 +6,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import { downloadExternalBlob } from './blobs'
 import { isCollectionName } from './collection-names'
 
-/** What the service sends of one collection. */
+/** One collection's part of a sync reply. */
 export interface CollectionSyncData {
   /** In order, each with its version. They follow the snapshot, if there is one. */
   patches: proto.SyncdPatch[]
@@ -20,7 +20,7 @@ export function collectionsIn(reply: BinaryNode | undefined): Map<CollectionName
   return new Map(nodes.flatMap(node => (isCollectionName(node.attrs.name) ? [[node.attrs.name, node]] : [])))
 }
 
-/** Reads the reply to a sync request, and downloads the snapshots that it names side by side. */
+/** Parses the reply to a sync IQ, and downloads its snapshots in parallel. */
 export async function extractSyncdPatches(
   reply: BinaryNode | undefined,
   options?: MediaRequestOptions,
@@ -53,6 +53,6 @@ function patchesIn(collection: BinaryNode): proto.SyncdPatch[] {
   })
 }
 
-/** Bytes that have been through JSON are a record of their values. */
+/** Bytes that have been through JSON are an object with numeric keys. */
 const bytesOf = (content: NonNullable<BinaryNode['content']>): Uint8Array =>
   content instanceof Uint8Array ? content : Uint8Array.from(Object.values(content), Number)

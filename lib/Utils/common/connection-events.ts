@@ -6,8 +6,8 @@ import { promiseTimeout } from './timing'
 type Emitter = Pick<EventEmitter, 'on' | 'off'> & { destroyed?: AbortSignal }
 
 /**
- * Gives a function that waits until `check` accepts a payload of the event. The wait ends with the connection, or, when
- * it began too late to hear the close, with the emitter. On an emitter that is destroyed already it fails at once.
+ * Returns a function that waits until `check` accepts a payload of the event. The wait rejects when the connection
+ * closes or, if it began after the close event, when the emitter is destroyed; at once if it is destroyed already.
  */
 export const bindWaitForEvent =
   <E extends ZodadezEvent>(ev: Emitter, event: E) =>
@@ -29,7 +29,7 @@ export const bindWaitForEvent =
         try {
           if (await check(payload)) resolve()
         } catch {
-          // A check that fails has not accepted; the next payload may still do
+          // A check that throws counts as no match; keep waiting
         }
       }
       stopListening = () => {

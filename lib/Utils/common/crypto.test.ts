@@ -144,7 +144,7 @@ test('AES with a tag gives nothing away unless the tag fits', () => {
   )
   expect(aesDecryptGCM(sealed, gcmKey, iv, data)).toEqual(plaintext)
   expect(() => aesDecryptGCM(sealed, gcmKey, iv, data.subarray(1))).toThrow()
-  // The platform by itself would take a tag of four bytes
+  // Without `authTagLength`, Node would accept a tag of four bytes
   const empty = aesEncryptGCM(Buffer.alloc(0), gcmKey, iv, data)
   for (const length of [0, 4, 15]) expect(() => aesDecryptGCM(empty.subarray(0, length), gcmKey, iv, data)).toThrow()
 })

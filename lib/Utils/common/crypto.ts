@@ -18,14 +18,14 @@ import { LRUCache } from 'lru-cache'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 import type { CurveKeyPair, SignedCurveKeyPair } from '../../Types/auth'
 
-/** Puts the type byte in front of a bare public key. A key of 33 bytes has it already. */
+/** Prepends the type byte to a raw public key. A key of 33 bytes has it already. */
 export const generateSignalPubKey = (key: Uint8Array): Uint8Array =>
   key.length === 33 ? key : Buffer.concat([KEY_BUNDLE_TYPE, key])
 
-/** Public keys are taken with or without their type byte. */
+/** X25519 key agreement and XEdDSA signatures. Public keys are accepted with or without their type byte. */
 export const Curve = {
   generateKeyPair(): CurveKeyPair {
-    // Not generateKeyPairSync: asked for many pairs and their bytes, it hangs in Node 20
+    // Not generateKeyPairSync: in Node 20 it hangs when many pairs are generated and exported
     const secret = clamp(randomBytes(32))
     return { private: secret, public: fromBase64(createPublicKey(agreementKey(secret)).export({ format: 'jwk' }).x) }
   },
@@ -48,7 +48,7 @@ export const Curve = {
 
   verify(publicKey: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean {
     try {
-      // A Curve25519 key leaves the sign of its Edwards point open. Many signers put it into the signature's last bit
+      // A Curve25519 key lacks the sign of its Edwards point. Many signers put it in the signature's top bit
       const plain = Buffer.from(signature)
       const sign = plain[63]! & 0x80
       plain[63]! &= 0x7f
@@ -67,23 +67,23 @@ export function signedKeyPair(identityKeyPair: CurveKeyPair, keyId: number): Sig
 
 const { Point } = ed25519
 
-/** Keeps the nonce's hash apart from every hash that begins with a point. */
+/** Domain separation: keeps the nonce's hash apart from every hash that begins with a point. */
 const NONCE_PREFIX = Buffer.from([0xfe, ...Array<number>(31).fill(0xff)])
 
-/** What stands before the 32 bytes of an X25519 key in PKCS #8. */
+/** The PKCS #8 DER prefix of a raw X25519 private key. */
 const PKCS8_HEADER = Buffer.from('302e020100300506032b656e04220420', 'hex')
 
 const agreementKey = preparedOnce((privateKey): KeyObject => {
   try {
     return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d: toBase64(privateKey) } })
   } catch {
-    // Newer platforms check the public half, which isn't known here. They read this form as fast; Node 20 takes ten
-    // times as long
+    // Newer Node versions validate the JWK's public half, which isn't known here. They import DER just as fast; Node 20
+    // takes ten times as long
     return createPrivateKey({ format: 'der', type: 'pkcs8', key: Buffer.concat([PKCS8_HEADER, privateKey]) })
   }
 })
 
-/** The private key as a scalar whose point has the sign 0, so that plain Ed25519 checks take the signature too. */
+/** The private key as a scalar whose point has sign bit 0, so that plain Ed25519 verifiers accept the signature too. */
 const signingKey = preparedOnce(privateKey => {
   if (privateKey.length !== 32) throw new Error('Invalid private key')
   const scalar = scalarFrom(clamp(Buffer.from(privateKey)))
@@ -95,8 +95,8 @@ const signingKey = preparedOnce(privateKey => {
 })
 
 /**
- * Preparing a private key costs as much as using it. The prepared form is cached weakly, by the caller's own bytes, so
- * that a key that is used up, or belongs to a wiped account, goes with them.
+ * Importing a private key costs as much as using it. The result is cached in a WeakMap keyed by the caller's buffer, so
+ * that a spent key, or one of a wiped account, is garbage-collected with that buffer.
  */
 function preparedOnce<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: Uint8Array) => T {
   const cache = new WeakMap<Uint8Array, { bytes: Uint8Array; prepared: T }>()
@@ -110,7 +110,7 @@ function preparedOnce<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: U
   }
 }
 
-/** The same few public keys come again: those of the members who write in a group. */
+/** The same few public keys recur: the signing keys of a group's active senders. */
 const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
 
 /** The Edwards form of a Curve25519 key: y = (u - 1) / (u + 1), and the sign of x in the top bit. */
@@ -152,7 +152,7 @@ const fromBase64 = (text = ''): Buffer => Buffer.from(text, 'base64url')
 
 const gcm = { authTagLength: 16 }
 
-/** The tag follows the ciphertext. */
+/** Returns the ciphertext followed by the auth tag. */
 export function aesEncryptGCM(plaintext: Uint8Array, key: Uint8Array, iv: Uint8Array, additionalData: Uint8Array) {
   const cipher = createCipheriv('aes-256-gcm', key, iv, gcm).setAAD(additionalData)
   const ciphertext = cipher.update(plaintext)
@@ -173,7 +173,7 @@ export const aesEncryptCTR = (plaintext: Uint8Array, key: Uint8Array, iv: Uint8A
 
 export const aesDecryptCTR = aesEncryptCTR
 
-/** A fresh IV, then the ciphertext. */
+/** AES-256-CBC. Returns a random IV followed by the ciphertext. */
 export function aesEncrypt(plaintext: Uint8Array, key: Uint8Array): Buffer {
   const iv = randomBytes(16)
   return Buffer.concat([iv, aesEncrypWithIV(plaintext, key, iv)])
@@ -182,6 +182,7 @@ export function aesEncrypt(plaintext: Uint8Array, key: Uint8Array): Buffer {
 export const aesDecrypt = (input: Uint8Array, key: Uint8Array): Buffer =>
   aesDecryptWithIV(input.subarray(16), key, input.subarray(0, 16))
 
+/** Misspelt, but callers depend on the name. */
 export function aesEncrypWithIV(plaintext: Uint8Array, key: Uint8Array, iv: Uint8Array): Buffer {
   const cipher = createCipheriv('aes-256-cbc', key, iv)
   return Buffer.concat([cipher.update(plaintext), cipher.final()])
@@ -201,7 +202,7 @@ export const md5 = (data: Uint8Array): Buffer => createHash('md5').update(data).
 
 const ZERO_SALT = Buffer.alloc(32)
 
-/** The platform's own takes longer, for it makes a key object each time, and messages need this all the time. */
+/** HKDF-SHA256. Node's `hkdfSync` is slower, as it creates a KeyObject per call, and every message needs this. */
 export function hkdf(
   keyMaterial: Uint8Array,
   length: number,
@@ -223,6 +224,6 @@ export function hkdf(
 
 const PAIRING_CODE_ROUNDS = 2 << 16
 
-/** Slow on purpose: the code that it stretches is short. */
+/** PBKDF2, slow on purpose: the pairing code is short. */
 export const derivePairingCodeKey = (pairingCode: string, salt: Uint8Array): Promise<Buffer> =>
   promisify(pbkdf2)(pairingCode, salt, PAIRING_CODE_ROUNDS, 32, 'sha256')

@@ -1,5 +1,5 @@
 import type { HttpHeaders } from '../../Types/http'
 
-/** For `node:http`, which takes no pairs. Going through `Headers` would load all of `fetch`, and cost its memory. */
+/** For `node:http`, which takes no pairs. Converting through `Headers` would load `fetch` and cost its memory. */
 export const headersByName = (headers: HttpHeaders = {}): Record<string, string> =>
   Array.isArray(headers) ? Object.fromEntries(headers) : headers

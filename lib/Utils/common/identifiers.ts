@@ -4,10 +4,10 @@ import { jidDecode } from '../../WABinary/jid-utils'
 
 const MESSAGE_ID_PREFIX = '3EB0'
 
-/** A message id of 40 characters, random throughout. */
+/** A message id of 40 characters: the prefix and 18 random bytes. */
 export const generateMessageID = (): string => MESSAGE_ID_PREFIX + randomBytes(18).toString('hex').toUpperCase()
 
-/** A message id of 22 characters: a digest of the time, the own user and 16 random bytes. */
+/** A message id of 22 characters: the prefix and a hash of the time, our own user and 16 random bytes. */
 export function generateMessageIDV2(userId?: string): string {
   const seed = Buffer.alloc(44)
   seed.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 1000)))
@@ -17,19 +17,19 @@ export function generateMessageIDV2(userId?: string): string {
   return MESSAGE_ID_PREFIX + createHash('sha256').update(seed).digest('hex').slice(0, 18).toUpperCase()
 }
 
-/** What all request ids of one connection begin with; a counter follows. */
+/** The random prefix of all request ids of one connection; a counter follows. */
 export function generateMdTagPrefix(): string {
   const random = randomBytes(4)
   return `${random.readUInt16BE(0)}.${random.readUInt16BE(2)}-`
 }
 
-/** Tells the service which devices a message was encrypted for. Sorts the given list itself. */
+/** Tells the service which devices a message was encrypted for. Sorts `participants` in place. */
 export function generateParticipantHashV2(participants: string[]): string {
   const digest = createHash('sha256').update(participants.sort().join('')).digest('base64')
   return `2:${digest.slice(0, 6)}`
 }
 
-/** Every platform makes its message ids in a form of its own. The first that fits counts. */
+/** Each platform has its own message id format. The first match wins. */
 const ID_FORMS = [
   [/^3A.{18}$/, 'ios'],
   [/^3E.{20}$/, 'web'],
@@ -37,5 +37,5 @@ const ID_FORMS = [
   [/^3F|^.{18}$/, 'desktop'],
 ] as const
 
-/** Guesses where a message was written. */
+/** Guesses the sender's platform from a message id. */
 export const getDevice = (messageId: string) => ID_FORMS.find(([form]) => form.test(messageId))?.[1] ?? 'unknown'

@@ -1,7 +1,7 @@
 import { pino, stdSerializers } from 'pino'
 import type { Logger } from '../../Types/logger'
 
-/** The logger of every socket that does not bring its own. */
+/** The default logger. */
 export const logger: Logger = pino({
   timestamp: () => `,"time":"${new Date().toISOString()}"`,
   serializers: { error: stdSerializers.err },

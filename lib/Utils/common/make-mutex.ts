@@ -2,13 +2,13 @@ import { Mutex } from 'async-mutex'
 
 type Task<T> = () => Promise<T> | T
 
-/** Runs tasks one at a time, in call order. A task that fails does not stop the ones behind it. */
+/** Runs tasks one at a time, in call order. A task that rejects does not stop the ones behind it. */
 export function makeMutex() {
   const lock = new Mutex()
   return { mutex: <T>(task: Task<T>): Promise<T> => lock.runExclusive(task) }
 }
 
-/** The same with one queue a key. A key that nobody holds or waits for takes no memory. */
+/** One mutex per key. A key that nobody holds or waits for takes no memory. */
 export function makeKeyedMutex() {
   const queues = new Map<string, { lock: Mutex; tasks: number }>()
 
@@ -28,8 +28,8 @@ export function makeKeyedMutex() {
 }
 
 /**
- * The same for tasks that need several keys. A task takes its place in all their queues in the calling step, so no two
- * tasks can deadlock.
+ * A keyed mutex for tasks that need several keys. A task joins all their queues synchronously, so no two tasks can
+ * deadlock.
  */
 export function makeMultiKeyMutex() {
   const last = new Map<string, Promise<void>>()

@@ -1,4 +1,4 @@
-/** A 64-bit integer as the schema codec gives it. */
+/** A 64-bit integer as the protobuf codec returns it. */
 interface LongLike {
   low: number
   toNumber?(): number

@@ -16,7 +16,7 @@ export function makeQuota(capacity: number) {
   }
 
   return {
-    /** Gives what releases the amount again, or nothing when the owner has had their share. */
+    /** Returns a release function, or `undefined` when the owner has reached their threshold. */
     take(owner: string, amount = 1): (() => void) | undefined {
       if ((held.get(owner) ?? 0) >= (capacity - total) / 2) return undefined
       add(owner, amount)

@@ -3,12 +3,12 @@ import type { CacheStore } from '../../Types/config'
 
 const DEFAULT_MAX_ENTRIES = 20_000
 
-/** The engine's own LRU cache with a TTL, where the caller brings none. Values are kept by reference; null is a value. */
+/** The default LRU cache with a TTL, where the caller supplies none. Values are kept by reference; `null` is cached. */
 export function makeTimedCache(options: { seconds: number; maxEntries?: number }): CacheStore {
   const entries = new LRUCache<string, { value: unknown }>({
     ttl: options.seconds * 1000,
     ttlAutopurge: true,
-    // Unlike `max`, this allocates nothing for entries that never come
+    // Unlike `max`, this preallocates nothing
     maxSize: options.maxEntries ?? DEFAULT_MAX_ENTRIES,
     sizeCalculation: () => 1,
   })

@@ -3,21 +3,21 @@ import { StatusError } from '../../Types/status-error'
 
 type Work<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => void
 
-/** How every wait fails that has reached its time limit. */
+/** The timeout error, with status 408. */
 export const timedOut = (data?: unknown): StatusError =>
   new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut, data })
 
-/** Silence is not success: a request that got no answer has timed out. */
+/** Throws a timeout for a request that got no reply. */
 export function requireAnswer<T>(answer: T | undefined): T {
   if (answer === undefined) throw timedOut()
   return answer
 }
 
-/** Runs work that reports back through `resolve` or `reject`, for at most `ms`; without `ms` for as long as it takes. */
+/** Like `new Promise(work)`, but rejects with 408 after `ms`. With `undefined` or 0 there is no timeout. */
 export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promise<T> {
   if (!ms) return new Promise(work)
 
-  // The timer knows nothing of the caller, so the trace is taken here; its text is made only when it is read
+  // Captured here, as the timer's stack would not show the caller; it is formatted only when read
   const trace = new Error('Timed Out')
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
@@ -30,7 +30,7 @@ export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promis
 
 export const delay = (ms: number): Promise<void> => delayCancellable(ms).delay
 
-/** A delay that fails with "Cancelled" when it is called off before its end. */
+/** A delay that rejects with "Cancelled" when it is cancelled before its end. */
 export function delayCancellable(ms: number): { delay: Promise<void>; cancel: () => void } {
   const trace = new Error('Cancelled')
   let cancel = () => {}
@@ -41,12 +41,12 @@ export function delayCancellable(ms: number): { delay: Promise<void>; cancel: ()
       reject(new StatusError('Cancelled', { data: { stack: trace.stack } }))
     }
   })
-  // Whoever cancels need not be listening
+  // Avoids an unhandled rejection when nobody awaits a cancelled delay
   delay.catch(() => {})
   return { delay, cancel }
 }
 
-/** A one-shot timer: each `start` begins the interval anew and may bring another interval or task. */
+/** A debounce timer: each `start` restarts the interval, and may replace the interval or the task. */
 export function debouncedTimeout(intervalMs = 1000, task?: () => void) {
   let timer: NodeJS.Timeout | undefined
   return {

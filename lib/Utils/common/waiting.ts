@@ -1,10 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { delayCancellable } from './timing'
 
-/**
- * Waits before another attempt, but not beyond the life of whatever the attempt is for.
- * Tells whether the whole time has passed.
- */
+/** An abortable delay before a retry. Resolves to true after `ms`, or to false as soon as `ended` is aborted. */
 export async function pause(ms: number, ended?: AbortSignal): Promise<boolean> {
   if (ended?.aborted) return false
   const { delay, cancel } = delayCancellable(ms)
@@ -17,7 +14,7 @@ export async function pause(ms: number, ended?: AbortSignal): Promise<boolean> {
     .finally(() => ended?.removeEventListener('abort', cancel))
 }
 
-/** Waits until every task has ended, whatever became of it, and then fails with the first failure. */
+/** Waits until every task has settled, then rejects with the first one's error if any failed. */
 export async function allEnded(tasks: Iterable<unknown>): Promise<void> {
   const outcomes = await Promise.allSettled(tasks)
   const failure = outcomes.find(outcome => outcome.status === 'rejected')
@@ -26,7 +23,7 @@ export async function allEnded(tasks: Iterable<unknown>): Promise<void> {
 
 const BATCH_SIZE = 32
 
-/** Works through a list a batch at a time: a thousand tasks waiting in line cost more than their work. */
+/** Maps a list in batches, since a thousand queued tasks cost more than their work. A failure stops no later batch. */
 export async function inBatches<T, R>(items: T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const begun: Promise<R>[] = []
   for (let first = 0; first < items.length; first += BATCH_SIZE) {

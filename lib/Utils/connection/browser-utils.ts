@@ -12,13 +12,13 @@ const OS_NAMES: Partial<Record<NodeJS.Platform, string>> = {
   sunos: 'Solaris',
 }
 
-/** Who we appear to be on the phone's list of linked devices, by the name of the browser. */
+/** How this client appears in the phone's list of linked devices: OS, browser name, OS version. */
 export const Browsers = {
   ubuntu: (browser: string): BrowserIdentity => ['Ubuntu', browser, '22.04.4'],
   macOS: (browser: string): BrowserIdentity => ['Mac OS', browser, '14.4.1'],
   zodadez: (browser: string): BrowserIdentity => ['Zodadez', browser, '6.5.0'],
   windows: (browser: string): BrowserIdentity => ['Windows', browser, '10.0.22631'],
-  /** The system that this runs on. */
+  /** With the host's actual OS. */
   appropriate: (browser: string): BrowserIdentity => [OS_NAMES[platform()] ?? 'Ubuntu', browser, release()],
 }
 

@@ -1,7 +1,7 @@
 import { settings } from '../../Defaults/settings'
 import type { BrowserIdentity } from '../../Types/config'
 
-/** What the phone is told about the client that wants to be linked. */
+/** The client type that the phone is told at pairing. */
 export enum CompanionWebClientType {
   UNKNOWN = 0,
   CHROME = 1,

@@ -1,7 +1,7 @@
-/** The pairing code's own alphabet: no 0, I, O or U, but L. */
+/** Not quite Crockford's base32: the pairing code has no 0, I, O or U, but has L. */
 const CROCKFORD_CHARACTERS = '123456789ABCDEFGHJKLMNPQRSTVWXYZ'
 
-/** Five bits a character, high bits first; a last group of fewer bits is filled with zeros. */
+/** Five bits per character, high bits first; the last group is padded with zeros. */
 export function bytesToCrockford(bytes: Uint8Array): string {
   const bits = Array.from(bytes, byte => byte.toString(2).padStart(8, '0')).join('')
   const groups = bits.match(/.{1,5}/g) ?? []

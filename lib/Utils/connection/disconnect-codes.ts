@@ -2,7 +2,7 @@ import { DisconnectReason } from '../../Types/connection'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
-/** Why the service ended the stream. A code in the stanza counts before the reason's own. */
+/** Why the service ended the stream. The stanza's `code` attribute takes precedence over the reason's default code. */
 export function getErrorCodeFromStreamError(node: BinaryNode): { reason: string; statusCode: number } {
   const reason = getAllBinaryNodeChildren(node)[0]?.tag ?? 'unknown'
   const codeOfReason = reason === 'conflict' ? DisconnectReason.connectionReplaced : DisconnectReason.badSession
@@ -10,10 +10,10 @@ export function getErrorCodeFromStreamError(node: BinaryNode): { reason: string;
   return { reason: statusCode === DisconnectReason.restartRequired ? 'restart required' : reason, statusCode }
 }
 
-/** How the WebSocket begins its message when the service refuses the upgrade; the HTTP status follows. */
+/** The start of the `ws` error message when the service refuses the upgrade; the HTTP status follows. */
 const UNEXPECTED_SERVER_CODE_TEXT = 'Unexpected server response: '
 
-/** Whether a failed WebSocket was refused (the HTTP status), out of reach (408) or something else (500). */
+/** The status of a WebSocket error: the HTTP status if refused, 408 if unreachable, otherwise 500. */
 export function getCodeFromWSError(error: Error & { code?: unknown }): number {
   if (error.message.includes(UNEXPECTED_SERVER_CODE_TEXT)) {
     const status = Number(error.message.slice(UNEXPECTED_SERVER_CODE_TEXT.length))

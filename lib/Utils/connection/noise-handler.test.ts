@@ -34,7 +34,7 @@ function issue({ rootSigner = root, leafSigner = intermediate, issuerSerial = 0,
   }).finish()
 }
 
-/** Shakes hands with a service that shows these certificates. */
+/** Runs the handshake with a server that presents these certificates. */
 function connect(certificates = issue(), routingInfo?: Uint8Array) {
   const keyPair = Curve.generateKeyPair()
   const noiseKey = Curve.generateKeyPair()

@@ -7,20 +7,20 @@ import { makeHandshake } from './noise-handshake'
 import { LENGTH_BYTES, makeFrameReader, makeTransport, writeFrame } from './noise-transport'
 
 const NOTHING = new Uint8Array()
-/** A backlog arrives in one piece. Everything else gets a turn after so many frames. */
+/** A backlog arrives in one chunk, so reading yields to the event loop after this many frames. */
 const MOST_FRAMES_IN_A_ROW = 100
 
 export interface NoiseOptions {
   /** The connection's ephemeral key pair. */
   keyPair: CurveKeyPair
-  /** Opens the connection, and is the handshake's prologue. */
+  /** Sent before the first frame; also the Noise prologue. */
   NOISE_HEADER: Uint8Array
   logger: Logger
-  /** Learnt from the service on an earlier connection; leads this one to the same place. */
+  /** Received from the service on an earlier connection; routes this one to the same server. */
   routingInfo?: Uint8Array
 }
 
-/** Gets raw bytes during the handshake and stanzas after it. */
+/** Receives raw bytes during the handshake and stanzas after it. */
 export type FrameListener = (frame: Uint8Array | BinaryNode) => void
 
 export type NoiseHandler = ReturnType<typeof makeNoiseHandler>
@@ -62,18 +62,18 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
     decrypt: (ciphertext: Uint8Array): Uint8Array =>
       transport ? transport.open(ciphertext) : handshake.decrypt(ciphertext),
 
-    /** Whether what goes out is encrypted by now. */
+    /** True once `finishInit` has been called. */
     get isTransportOn(): boolean {
       return transport !== undefined
     },
 
-    /** Switches to the transport. Call it in the step that sends the client finish: the answer is encrypted already. */
+    /** Switches to the transport. Call it in the same tick that sends the client finish: the reply is encrypted. */
     finishInit(): void {
       transport = makeTransport(...handshake.split())
       logger.trace('Noise handler transitioned to Transport state')
     },
 
-    /** The bytes for the WebSocket. They must go out in the order of the calls: the service counts the frames. */
+    /** The bytes for the WebSocket. They must be sent in call order: the frame counter is the nonce. */
     encodeFrame(data: Uint8Array): Uint8Array {
       if (transport) return transport.seal(data)
       const frame = Buffer.concat([intro, writeFrame(data)])
@@ -82,8 +82,9 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
     },
 
     /**
-     * Takes newly received bytes. One chain reads them all, so a stanza that inflates slowly is not overtaken. A broken
-     * frame goes to `onUnreadable` and reading goes on; without that it fails this call, and the next call reads on.
+     * Takes newly received bytes. Reads are serialised, so a stanza that inflates slowly is not overtaken. A broken
+     * frame goes to `onUnreadable` and reading continues; without that callback this call rejects, and the next
+     * resumes.
      */
     decodeFrame(received: Uint8Array, onFrame: FrameListener, onUnreadable?: (error: unknown) => void): Promise<void> {
       frames.push(received)
@@ -94,7 +95,7 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
   }
 }
 
-/** Opens the connection, before its first frame. Routing information stands in front, with its length in three bytes. */
+/** The bytes before the first frame: any routing info, with a 3-byte length, then the header. */
 function introHeader(header: Uint8Array, routingInfo: Uint8Array | undefined): Uint8Array {
   if (!routingInfo) return header
   return Buffer.concat([Buffer.from('ED'), Buffer.from([0, 1]), writeFrame(routingInfo), header])

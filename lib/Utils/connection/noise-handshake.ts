@@ -10,7 +10,7 @@ import { countNonces } from './noise-transport'
  * point: the client hello adds its key to the hash and nothing else, no empty payload.
  */
 export function makeHandshake(ephemeral: CurveKeyPair, prologue: Uint8Array) {
-  // The name is as long as a digest, so it serves as the first hash itself.
+  // The protocol name is padded to the hash length, so it is the initial hash as it stands.
   let hash: Uint8Array = Buffer.from(NOISE_MODE)
   let salt = hash
   let key = hash
@@ -61,7 +61,7 @@ export function makeHandshake(ephemeral: CurveKeyPair, prologue: Uint8Array) {
     mixIntoKey,
     encrypt,
     decrypt,
-    /** The two keys of the transport: for sending, for receiving. */
+    /** The transport keys: sending, then receiving. */
     split: () => deriveKeys(new Uint8Array(), salt),
   }
 }
@@ -71,7 +71,7 @@ function deriveKeys(material: Uint8Array, salt: Uint8Array): [Uint8Array, Uint8A
   return [keys.subarray(0, 32), keys.subarray(32)]
 }
 
-/** The root key signs the intermediate certificate, that one the leaf, and the leaf names the server's static key. */
+/** The root key signs the intermediate certificate, which signs the leaf, which holds the server's static key. */
 function checkCertificates({ leaf, intermediate }: proto.CertChain, serverStatic: Uint8Array): void {
   const { PUBLIC_KEY: rootKey, SERIAL: rootSerial } = WA_CERT_DETAILS
   const { Details } = proto.CertChain.NoiseCertificate

@@ -8,8 +8,8 @@ const TAG_BYTES = 16
 const gcm = { authTagLength: TAG_BYTES }
 
 /**
- * Frames after the handshake: length, ciphertext, tag. Each direction counts its frames, and the count is the nonce.
- * Every stanza passes here, so it is encrypted straight into the bytes that go out.
+ * Frames after the handshake: length, ciphertext, auth tag. Each direction's frame counter is its nonce. This is the
+ * hot path, so a stanza is encrypted straight into its frame.
  */
 export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) {
   const nextSent = countNonces()
@@ -24,7 +24,7 @@ export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) 
       frame.set(cipher.getAuthTag(), LENGTH_BYTES + plaintext.length)
       return frame
     },
-    /** Takes a frame without its length. One that fails has used its number all the same, so the next one opens. */
+    /** Takes a frame without its length. One that throws still consumes its nonce, so the next one decrypts. */
     open(payload: Uint8Array): Buffer {
       const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceived(), gcm)
       decipher.setAuthTag(payload.subarray(-TAG_BYTES))
@@ -36,8 +36,8 @@ export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) 
 }
 
 /**
- * The nonces of one key: each message's number, in the last four of twelve bytes. The bytes are the same ones each
- * time. A number that needs more room is refused, not begun again.
+ * The nonces of one key: a big-endian counter in the last four of twelve bytes. Every call returns the same buffer.
+ * Throws on overflow instead of wrapping around.
  */
 export function countNonces(): () => Uint8Array {
   const nonce = Buffer.alloc(NONCE_BYTES)
@@ -48,7 +48,7 @@ export function countNonces(): () => Uint8Array {
   }
 }
 
-/** A frame of the handshake: its length in three bytes, big-endian, then the payload as it is. */
+/** A handshake frame: a 3-byte big-endian length, then the payload unchanged. */
 export function writeFrame(payload: Uint8Array): Buffer {
   const frame = beginFrame(payload.length)
   frame.set(payload, LENGTH_BYTES)
@@ -64,7 +64,7 @@ function beginFrame(payloadLength: number): Buffer {
   return frame
 }
 
-/** Cuts what arrives, in pieces of any size, back into frames. Pieces are joined only once a frame is complete. */
+/** Reassembles frames from chunks of any size. Chunks are joined only to read a length or a complete frame. */
 export function makeFrameReader() {
   let pieces: Buffer[] = []
   let held = 0
@@ -75,7 +75,7 @@ export function makeFrameReader() {
       pieces.push(Buffer.isBuffer(piece) ? piece : Buffer.from(piece))
       held += piece.length
     },
-    /** The payload of the next frame, when all of it is there. */
+    /** The payload of the next frame, or `undefined` while it is incomplete. */
     next(): Buffer | undefined {
       if (held < needed) return undefined
       const bytes = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces, held)

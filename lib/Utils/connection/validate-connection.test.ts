@@ -92,7 +92,7 @@ const { E2EE, HOSTED } = proto.ADVEncryptionType
 const accountKey = PrivateKey.generate()
 const accountPublic = accountKey.getPublicKey().getPublicKeyBytes()
 
-/** What the phone makes of our identity, sealed with the secret of the QR text; `flip` changes one bit of a part. */
+/** The phone's pair-success IQ, with an HMAC under the QR code's secret; `flip` corrupts one bit of the named part. */
 function pairSuccess({ accountType = E2EE, deviceType = E2EE, flip = '' } = {}): BinaryNode {
   const flipped = (name: string, bytes: Uint8Array) =>
     name === flip ? Buffer.from(bytes).fill(bytes[9]! ^ 1, 9, 10) : bytes

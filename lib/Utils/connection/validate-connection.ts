@@ -20,7 +20,7 @@ const { HOSTED } = proto.ADVEncryptionType
 
 type ClientConfig = Pick<SocketConfig, 'version' | 'browser' | 'syncFullHistory' | 'countryCode' | 'pushName'>
 
-/** What a linked device says about itself at the end of the handshake. */
+/** The client payload that a paired device sends at the end of the handshake. */
 export function generateLoginNode(ownJid: string, config: ClientConfig): proto.ClientPayload {
   const own = jidDecode(ownJid)
   if (!own) throw new Error('the own address in the credentials is none')
@@ -34,7 +34,7 @@ export function generateLoginNode(ownJid: string, config: ClientConfig): proto.C
   })
 }
 
-/** What a device that is not linked yet says: the keys and properties that the phone will link. */
+/** The client payload of an unpaired device: the keys and properties that the phone will link. */
 export function generateRegistrationNode(
   { registrationId, signedPreKey, signedIdentityKey }: AuthenticationCreds,
   config: ClientConfig,
@@ -110,8 +110,8 @@ const getDeviceProps = ({ browser: [os, browser], syncFullHistory }: ClientConfi
 })
 
 /**
- * The phone has linked this device: checks that the identity comes from the phone that knows our secret, signs it as
- * this device, and gives the reply and what the credentials gain. Nothing is changed or sent here.
+ * Handles pair-success: verifies the device identity's HMAC and account signature, adds the device signature, and
+ * returns the reply IQ and the credentials update. It sends and stores nothing.
  */
 export function configureSuccessfulPairing(
   stanza: BinaryNode,
@@ -148,7 +148,7 @@ export function configureSuccessfulPairing(
   }
 }
 
-/** The signed identity inside its wrapper, which only a phone that read our secret from the QR text can seal. */
+/** Verifies the HMAC, which only a phone that shares our ADV secret can compute, and returns the signed identity. */
 function openIdentity(wrapped: Uint8Array, advSecretKey: string): Uint8Array {
   const { details, hmac, accountType } = proto.ADVSignedDeviceIdentityHMAC.decode(wrapped)
   if (details && hmac) {
@@ -159,13 +159,13 @@ function openIdentity(wrapped: Uint8Array, advSecretKey: string): Uint8Array {
   throw new StatusError('Invalid account signature')
 }
 
-/** Checks that the account signed this device's key, adds the device's own signature, and gives its key index. */
+/** Verifies the account signature, adds the device signature to `account` in place, and returns the key index. */
 function signAsDevice(account: proto.ADVSignedDeviceIdentity, identityKey: CurveKeyPair): number {
   const { details, accountSignatureKey, accountSignature } = account
   if (!details || !accountSignatureKey || !accountSignature) throw new StatusError('Failed to verify account signature')
   const { deviceType, keyIndex } = proto.ADVDeviceIdentity.decode(details)
 
-  // This prefix follows the type of the device, the wrapper's that of the account
+  // This prefix depends on the device type, the HMAC's on the account type
   const accountPrefix = deviceType === HOSTED ? WA_ADV_HOSTED_ACCOUNT_SIG_PREFIX : WA_ADV_ACCOUNT_SIG_PREFIX
   const accountMessage = Buffer.concat([accountPrefix, details, identityKey.public])
   if (!Curve.verify(accountSignatureKey, accountMessage, accountSignature)) {

@@ -5,14 +5,14 @@ import { StatusError } from '../../Types/status-error'
 
 export interface VersionProbe {
   version: VersionTriple
-  /** True only when the version was learned just now. */
+  /** True only when the version was fetched by this call. */
   isLatest: boolean
   error?: unknown
 }
 
 const PROBE_TIMEOUT_MS = 5000
 
-/** Learns the client version to show to the service. Never fails: the built-in version serves instead. */
+/** Fetches the client version to present to the service. Never rejects: it falls back to the built-in version. */
 export async function fetchLatestZodadezVersion(
   options: Pick<RequestInit, 'dispatcher' | 'headers'> = {},
 ): Promise<VersionProbe> {
@@ -25,7 +25,7 @@ export async function fetchLatestZodadezVersion(
   }
 }
 
-/** The published file has the version on its seventh line. An older one than the built-in is a leftover. */
+/** The published file has the version on its seventh line. One older than the built-in version is stale. */
 function publishedVersion(source: string): VersionTriple {
   const [, ...numbers] = source.split('\n')[6]?.match(/const version = \[(\d+),\s*(\d+),\s*(\d+)\]/) ?? []
   if (!numbers.length) throw new Error('Could not parse version from Defaults/index.ts')
@@ -41,7 +41,7 @@ const BROWSER_HEADERS = {
   'user-agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/131.0.0.0 Safari/537.36',
 }
 
-/** Learns the version of the service's own web client, from the script that it serves to browsers. */
+/** Fetches the version of the service's own web client from its service worker script. Never rejects. */
 export async function fetchLatestWaWebVersion(options: Omit<RequestInit, 'signal'> = {}): Promise<VersionProbe> {
   try {
     const headers = new Headers(BROWSER_HEADERS)

@@ -9,10 +9,10 @@ const decode = (attrs: BinaryNode['attrs'], lid = MY_LID) =>
   decodeMessageNode({ tag: 'message', attrs: { id: 'A', t: '1700000000', ...attrs } }, ME, lid)
 
 test.each([
-  // A guest writes, by phone number or by LID
+  // A guest sends, by PN or by LID
   [{ from: '200:5@s.whatsapp.net', sender_lid: '2000@lid' }, '200:5@s.whatsapp.net', false, '2000@lid'],
   [{ from: '2000:5@lid', sender_pn: '200@s.whatsapp.net' }, '2000:5@lid', false, '200@s.whatsapp.net'],
-  // The host writes on the phone: the other address is the guest's, never the host's own
+  // The host sends from the phone: the alternate JID is the guest's, never the host's own
   [
     { from: '100@s.whatsapp.net', recipient: '200@s.whatsapp.net', sender_lid: '1000@lid' },
     '200@s.whatsapp.net',
@@ -57,7 +57,7 @@ test.each([
   [{}, 'Invalid message stanza: missing from attribute'],
   [{ from: '1@g.us' }, 'No participant in group message'],
   [{ from: 'somewhere' }, 'Unknown message type'],
-  // A stranger can't write in the host's name, also while the host has no LID
+  // A stranger can't impersonate the host, even while the host has no LID
   [{ from: '200@s.whatsapp.net', recipient: '300@s.whatsapp.net' }, 'receipient present, but msg not from me'],
   [{ from: '@lid', recipient: '300@s.whatsapp.net' }, 'receipient present, but msg not from me'],
 ])('%j is refused', (attrs, message) => {

@@ -15,11 +15,11 @@ import type { BinaryNode } from '../../WABinary/types'
 
 export interface AddressingContext {
   addressingMode: WAMessageAddressingMode
-  /** The sender's other address: the phone number of a LID, or the LID of a phone number. */
+  /** The sender's alternate JID: the PN of a LID, or the LID of a PN. */
   senderAlt: string | undefined
 }
 
-/** How a stanza names its sender, and by which other address they are known. */
+/** Whether a stanza addresses its sender by LID or by PN, and the sender's alternate JID. */
 export function extractAddressingContext({ attrs }: BinaryNode): AddressingContext {
   const sender = attrs.participant || attrs.from
   const addressingMode = (attrs.addressing_mode || (sender?.endsWith('lid') ? 'lid' : 'pn')) as WAMessageAddressingMode
@@ -31,15 +31,15 @@ export function extractAddressingContext({ attrs }: BinaryNode): AddressingConte
 }
 
 export interface DecodedMessage {
-  /** The record of the message, still without its content. */
+  /** The message, still without its content. */
   fullMessage: WAMessage
-  /** The device that wrote it. */
+  /** The JID of the sending device. */
   author: string
-  /** Whom the keys to its content belong to: the author, or the whole chat. */
+  /** Whose keys decrypt it: the author in a 1:1 chat, otherwise the chat. */
   sender: string
 }
 
-/** Reads who wrote a message to whom, and when. */
+/** Parses the envelope of a message stanza: chat, author and timestamp. Throws if it is invalid. */
 export function decodeMessageNode(stanza: BinaryNode, meId: string, meLid: string): DecodedMessage {
   const { id, from, t, notify, category } = stanza.attrs
   if (!id) throw invalid('Invalid message stanza: missing id attribute', stanza)
@@ -67,8 +67,9 @@ function readParties(stanza: BinaryNode, from: string, meId: string, meLid: stri
   const { participant, recipient } = stanza.attrs
   const isMe = (jid: string) => isSameUser(jid, meId) || isSameUser(jid, meLid)
 
-  // Another device of the account tells what it has sent; to the assistant it writes as to itself
+  // A copy of what another of our devices sent. One addressed to the AI bot is filed under our own JID
   if (isPerson(from) && recipient && !isJidMetaAI(recipient)) {
+    // "receipient" is misspelt, but callers may match on the text
     if (!isMe(from)) throw invalid('receipient present, but msg not from me', stanza)
     return { chat: recipient, author: from, fromMe: true }
   }
@@ -98,7 +99,7 @@ function readKey(stanza: BinaryNode, id: string, chat: string, fromMe: boolean):
   }
 }
 
-/** In what the account itself sent, the sender's other address is the own one and says nothing about the chat. */
+/** In a message that we sent, the sender's alternate JID is our own, so the chat's comes from the recipient. */
 const recipientAlt = ({ recipient, peer_recipient_pn, peer_recipient_lid }: BinaryNode['attrs']) =>
   isLidUser(recipient) ? peer_recipient_pn : peer_recipient_lid
 

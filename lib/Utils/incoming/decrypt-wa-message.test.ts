@@ -7,7 +7,7 @@ import { encodeNewsletterMessage, encodeWAMessage } from '../records/message-pla
 import { decryptMessageNode } from './decrypt-wa-message'
 import { NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
 
-/** Gives the bytes back as they are, unless they hold the text of a failure. */
+/** A fake cipher: returns the bytes unchanged, or rejects with the text after "fail: ". */
 const read = async (bytes: Uint8Array) => {
   const text = Buffer.from(bytes).toString()
   if (text.startsWith('fail: ')) throw new Error(text.slice(6))

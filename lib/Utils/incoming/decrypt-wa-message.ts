@@ -12,13 +12,13 @@ import { type DecodedMessage, decodeMessageNode } from './decode-wa-message'
 import { isKeyUsed, isSessionRecordError, NO_MESSAGE_FOUND_ERROR_TEXT } from './stanza-errors'
 
 export interface ReceivedMessage extends DecodedMessage {
-  /** "peer" when the own phone tells this device something that stands in no chat. */
+  /** "peer" for a protocol message from our own phone, which belongs to no chat. */
   category: string | undefined
-  /** Fills the record with what the stanza says. Never fails: what can't be read leaves a stub that says why. */
+  /** Decrypts into `fullMessage`. Never rejects: a failure leaves a CIPHERTEXT stub with the reason. */
   decrypt(): Promise<void>
 }
 
-/** Reads the envelope of a message at once, and its content when it is asked to. */
+/** Parses the envelope at once; the content is decrypted by `decrypt`. */
 export function decryptMessageNode(
   stanza: BinaryNode,
   meId: string,
@@ -31,13 +31,13 @@ export function decryptMessageNode(
   return { ...decoded, category: stanza.attrs.category, decrypt }
 }
 
-/** The address to which the sessions with a sender belong: its LID, for which the service may have to be asked. */
+/** The JID under which a sender's sessions are stored: the LID if there is one. May query the service. */
 export async function getDecryptionJid(sender: string, { lidMapping }: SignalRepository): Promise<string> {
   if (isAnyLidUser(sender)) return sender
   return (await lidMapping.getLIDForPN(sender)) ?? sender
 }
 
-/** Learns the LID of a sender from the stanza, where nothing else has told it. The sessions move there. */
+/** Stores the sender's LID from the stanza if no mapping is known yet, and migrates the sessions to it. */
 export async function storeMappingFromEnvelope(
   stanza: BinaryNode,
   sender: string,
@@ -56,15 +56,15 @@ export async function storeMappingFromEnvelope(
   }
 }
 
-/** Where the account itself has written, the stanza may name the recipient's LID alone: that is not the sender's. */
+/** Not `peer_recipient_lid`: a message that we sent may carry only that, and it is the recipient's. */
 function lidOfSender({ attrs }: BinaryNode): string | undefined {
   const lid = attrs.participant_lid || attrs.sender_lid
   return isLidUser(lid) ? lid : undefined
 }
 
 /**
- * A LID that the stanza tells is learned on the way. Without one nobody waits for the service: the repository finds the
- * session by either address.
+ * Returns the JID to decrypt with, and stores a LID mapping that the stanza carries. Without one the service is not
+ * queried: the repository finds the session by PN or LID.
  */
 async function learnAddress(
   stanza: BinaryNode,
@@ -107,7 +107,7 @@ async function readContent(
     }
   }
 
-  // One part may hold all there is to show, whatever became of the others
+  // If one part had content, the failures of the others don't matter
   if (getContentType(fullMessage.message)) return
   const isEmpty = !fullMessage.message && !key.isViewOnce
   const failure = failures.find(text => !isKeyUsed(text)) ?? failures[0] ?? (isEmpty && NO_MESSAGE_FOUND_ERROR_TEXT)
@@ -119,8 +119,8 @@ async function readContent(
 const MAX_PARTS = 3
 
 /**
- * An honest stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a row and
- * a log line, so only the first few count, and only one group message, whose row is the dearest to rewrite.
+ * A legitimate stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a row
+ * write and a log line, so only the first few are read, and only one skmsg, whose row is the costliest to rewrite.
  */
 function partsOf(children: BinaryNode[], sender: string): BinaryNode[] {
   const parts = children.filter(child => holdsMessage(child, sender)).slice(0, MAX_PARTS)
@@ -128,7 +128,7 @@ function partsOf(children: BinaryNode[], sender: string): BinaryNode[] {
   return parts.filter(({ attrs }, at) => attrs.type !== 'skmsg' || at === groupMessage)
 }
 
-/** Only a newsletter says things in plain text; in a chat anyone on the way could have written them. */
+/** Plaintext is accepted only from newsletters: in a chat anyone on the path could have forged it. */
 const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
   content instanceof Uint8Array && (tag === 'enc' || (tag === 'plaintext' && isJidNewsletter(sender)))
 
@@ -154,7 +154,7 @@ async function openPart(
   return message.deviceSentMessage?.message ?? message
 }
 
-/** Takes the first distribution of a stanza only: each can leave a row that is never deleted. */
+/** Processes only the first sender key distribution message of a stanza: each can leave a row that is never deleted. */
 async function learnSenderKey(
   { senderKeyDistributionMessage: item }: MessageContent,
   { key, message: earlierParts }: WAMessage,

@@ -1,4 +1,4 @@
-/** Error codes of an ack: why a stanza was of no use. */
+/** The error codes of a nack. */
 export const NACK_REASONS = {
   SenderReachoutTimelocked: 463,
   ParsingError: 487,
@@ -16,28 +16,28 @@ export const NACK_REASONS = {
   DBOperationFailed: 552,
 } as const
 
-/** Errors with which the service refuses a message of ours, as its ack says them. */
+/** The error codes in the service's ack when it rejects one of our messages. */
 export const SERVER_ERROR_CODES = {
-  /** The contact is protected from strangers, and their token was missing. */
+  /** The contact restricts messages from strangers, and their trusted-contact token was missing. */
   MessageAccountRestriction: '463',
   SmaxInvalid: '479',
 } as const
 
 export const ACCOUNT_RESTRICTED_TEXT = 'Your account has been restricted'
 
-/** What a message that can't be shown says of itself, as the first parameter of its stub. */
+/** Reasons for a CIPHERTEXT stub, in its first parameter. */
 export const NO_MESSAGE_FOUND_ERROR_TEXT = 'Message absent from node'
 export const MISSING_KEYS_ERROR_TEXT = 'Key used already or never filled'
 
-/** The same for group messages; the numbers of the message and of the next one follow. */
+/** The group counterpart of `MISSING_KEYS_ERROR_TEXT`; the chain's iteration and the message's follow. */
 const OLD_GROUP_MESSAGE = 'Received message with old counter'
 
-/** The message was decrypted before: the service didn't hear of it and delivers it again. */
+/** True for a duplicate: the message was decrypted before, and redelivered because the service missed our ack. */
 export const isKeyUsed = (failure: string): boolean =>
   failure === MISSING_KEYS_ERROR_TEXT || failure.startsWith(OLD_GROUP_MESSAGE)
 
 export const DECRYPTION_RETRY_CONFIG = {
-  /** What a session library says when it knows nothing of the sender. */
+  /** The error texts of a Signal repository that has no session with the sender. */
   sessionRecordErrors: ['No session record', 'SessionError: No session record'],
 } as const
 

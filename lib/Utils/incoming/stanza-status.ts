@@ -13,11 +13,11 @@ const STATUS_MAP = new Map<string | undefined, proto.WebMessageInfo.Status>([
   ['read-self', Status.READ],
 ])
 
-/** What a receipt says about a message; nothing when it changes no status. */
+/** The message status that a receipt type sets, or `undefined` if it sets none. */
 export const getStatusFromReceiptType = (type: string | undefined): proto.WebMessageInfo.Status | undefined =>
   STATUS_MAP.get(type)
 
-/** What the first child of a call stanza says about the call. */
+/** The call status, from the first child of a call stanza. */
 export function getCallStatusFromNode({ tag, attrs }: Pick<BinaryNode, 'tag' | 'attrs'>): CallStatus {
   switch (tag) {
     case 'offer':

@@ -16,7 +16,7 @@ export const LT_HASH_LENGTH = 128
 
 export const hasAppStateLabels = (): boolean => Boolean(settings.appStateKeysLabel && settings.appStateHashLabel)
 
-/** The HKDF labels that all devices of the account use. None is guessed: a patch under wrong keys would damage it. */
+/** The HKDF labels that all devices of the account share. No defaults: a patch under wrong keys would corrupt state. */
 export function requireAppStateLabels(): { keysLabel: string; hashLabel: string } {
   const { appStateKeysLabel: keysLabel, appStateHashLabel: hashLabel } = settings
   if (keysLabel && hashLabel) return { keysLabel, hashLabel }

@@ -4,7 +4,7 @@ import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { Curve, signedKeyPair } from '../common/crypto'
 
-/** A new device that no phone knows yet. */
+/** Credentials for a new, unpaired device. */
 export function initAuthCreds(): AuthenticationCreds {
   const identityKey = Curve.generateKeyPair()
   return {
@@ -23,10 +23,10 @@ export function initAuthCreds(): AuthenticationCreds {
   }
 }
 
-/** 14 bits, evenly spread. */
+/** 14 uniformly random bits. */
 export const generateRegistrationId = (): number => randomBytes(2).readUInt16BE() & 0x3fff
 
-/** The own device address, for work that makes no sense before the device is paired. */
+/** Our own device JID. Throws 401 before pairing. */
 export function assertMeId(creds: Pick<AuthenticationCreds, 'me'>): string {
   if (creds.me?.id) return creds.me.id
   throw new StatusError('Cannot proceed: socket is not authenticated yet (creds.me.id is missing)', {

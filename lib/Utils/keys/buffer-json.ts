@@ -9,9 +9,9 @@ const describe = (bytes: Uint8Array) => ({
   data: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
 })
 
-/** JSON with bytes in it, as every file of the credentials folder holds it: {"type":"Buffer","data":base64}. */
+/** Replacer and reviver for JSON with bytes, as the credentials folder stores it: {"type":"Buffer","data":base64}. */
 export const BufferJSON = {
-  /** Bytes are described with the record that holds them: alone, a Buffer would first turn into a list of numbers. */
+  /** Converts bytes while visiting their parent: `toJSON` runs before a replacer, and makes an array of numbers. */
   replacer(_key: string, value: unknown): unknown {
     if (isBytes(value)) return describe(value)
     if (!isRecord(value)) return value
@@ -29,7 +29,7 @@ export const BufferJSON = {
   },
 }
 
-/** Plain byte arrays that went through ordinary JSON read {"0":7,"1":44}. */
+/** Plain `JSON.stringify` writes a Uint8Array as {"0":7,"1":44}. */
 function isPlainByteArray(value: Fields): value is Record<string, number> {
   const keys = Object.keys(value)
   return keys.length > 0 && keys.every(key => /^\d+$/.test(key) && typeof value[key] === 'number')

@@ -9,10 +9,10 @@ export interface IdentityChangeContext {
   meLid?: string
   validateSession: SignalRepository['validateSession']
   assertSessions: (jids: string[], force: boolean) => Promise<boolean>
-  /** Remembers for a few seconds whom a notification was about. */
+  /** The JIDs handled in the last few seconds. */
   debounceCache: { get(jid: string): true | undefined; set(jid: string, handled: true): unknown }
   logger: Logger
-  /** Starts work of its own that goes with a refresh. */
+  /** Called before the session is refreshed; not awaited. */
   onBeforeSessionRefresh?: (jid: string) => void
 }
 
@@ -30,7 +30,7 @@ export type IdentityChangeResult =
   | { action: 'skipped_companion_device'; device: number }
   | { action: 'session_refresh_failed'; error: unknown }
 
-/** A peer has installed the app anew: the session with its phone belongs to the old identity and is replaced. */
+/** A peer's identity key has changed, as after a reinstall: the session with their phone is replaced. */
 export async function handleIdentityChange(
   node: BinaryNode,
   context: IdentityChangeContext,
@@ -54,7 +54,7 @@ export async function handleIdentityChange(
     logger.debug({ jid }, 'skipping identity assert (debounced)')
     return { action: 'debounced' }
   }
-  // Before the first wait, or a second notification would start a second refresh.
+  // Before the first await, or a second notification would start a second refresh.
   debounceCache.set(jid, true)
 
   if (!(await context.validateSession(jid)).exists) {

@@ -11,7 +11,7 @@ const random = seededRandom()
 const logger = pino({ level: 'silent' })
 const options = { maxCommitRetries: 10 }
 
-/** A store in memory, its entries under "type id"; `beforeWrite` may delay a write or make it fail. */
+/** An in-memory store keyed by "type id"; `beforeWrite` may delay a write or make it fail. */
 function memoryStore(beforeWrite: (data: SignalDataSet, write: (share: number) => void) => unknown = () => {}) {
   const rows = new Map<string, unknown>()
   const reads: string[] = []
@@ -46,7 +46,7 @@ test('random schedules of transactions, failures and row work lose no write and 
     write(0.5)
     throw new Error('disk busy')
   })
-  // Two sockets on one store; a key may bear the name of a type
+  // Two sockets on one store; a transaction key may equal a type's name
   const sockets = [0, 1].map(() => addTransactionCapability(store, logger, { maxCommitRetries: 50 }))
   const keys = ['device-list', 'tctoken', 'group', 'session']
   const expected = new Map<string, number>()
@@ -223,7 +223,7 @@ test('only pre-keys that exist are deleted', async () => {
   const keys = addTransactionCapability(store, Object.assign(pino({ level: 'silent' }), { warn }), options)
   const pair = { private: Buffer.alloc(32), public: Buffer.alloc(32) }
 
-  // Unawaited: the deletion finds the key although it was not stored yet when it was asked for
+  // Not awaited in turn: the deletion must find a key whose write was still pending when it was called
   await Promise.all([
     keys.set({ 'pre-key': { 1: pair, 2: pair, 3: pair, 4: pair } }),
     keys.set({ 'pre-key': { 1: null, 9: null } }),

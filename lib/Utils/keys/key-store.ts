@@ -27,17 +27,17 @@ interface Transaction {
   /** Everything written, for the commit. */
   mutations: EntriesByType
   storeReads: number
-  /** Set when the work is over; settles when its commit is. */
+  /** Set when the work has finished; settles when the commit does. */
   ended?: Promise<unknown>
 }
 
 /**
- * The calling task's transaction. There is one context for all stores: as long as the process lives, each further one
- * would make every promise dearer, and every new socket brings a store.
+ * The calling task's transaction. One instance serves all stores: each AsyncLocalStorage slows down every promise for
+ * the life of the process, and every new socket brings a store.
  */
 const context = new AsyncLocalStorage<Transaction | undefined>()
 
-/** These rows pass every transaction by: held back until a commit, a ratchet could run twice from the same state. */
+/** These types bypass transactions: with writes deferred to a commit, a ratchet could run twice from the same state. */
 const RATCHET_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
   'session',
   'sender-key',
@@ -45,10 +45,7 @@ const RATCHET_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
   'lid-mapping',
 ])
 
-/**
- * Adds transactions to a key store. `ended` tells when the owner's time is over: a commit that fails then is not tried
- * again.
- */
+/** Adds transactions to a key store. Once `ended` is aborted, a failed commit is not retried. */
 export function addTransactionCapability(
   store: SignalKeyStore,
   logger: Logger,
@@ -144,8 +141,8 @@ export function addTransactionCapability(
   }
 
   /**
-   * The calling task's transaction. Work that it started and did not wait for may still come when it is over: such a
-   * task stands outside, and waits for the commit, whose values are older than its own.
+   * The calling task's transaction, while it is open. A task that it started and did not await may outlive it. Such a
+   * task runs outside the transaction, but after the commit, whose older values would overwrite its own.
    */
   const currentTransaction = (): Transaction | undefined => {
     const transaction = ownTransaction()
@@ -202,7 +199,7 @@ const rowLocks = makeKeyedMutex()
 const namesOfStores = new WeakMap<SignalKeyStore, string>()
 let unnamedStores = 0
 
-/** A store that names no place of its own shares its locks with nobody but itself. */
+/** The namespace of a store's row locks. A store without a `place` gets a unique one. */
 function placeOf(store: SignalKeyStore): string {
   if (store.place) return store.place
   const name = namesOfStores.get(store) ?? `unnamed store ${++unnamedStores}`
@@ -218,7 +215,7 @@ function entriesOf(byType: EntriesByType, type: SignalKeyType): Entries {
   return entries
 }
 
-/** Ids come from outside: in an ordinary record one called "__proto__" would vanish. */
+/** Ids are untrusted: in an object with a prototype, "__proto__" would be lost. */
 function toDataSet(byType: EntriesByType): SignalDataSet {
   const data: Record<string, Record<string, Value>> = {}
   for (const [type, entries] of byType) {
@@ -237,7 +234,7 @@ function splitRatchets(data: SignalDataSet): [ratchets: SignalDataSet | undefine
   return [pick(true), pick(false)]
 }
 
-/** Keeps recently used entries in memory, in front of a slow store that nobody else writes to. */
+/** A write-through cache in front of a slow store that nobody else writes to. */
 export function makeCacheableSignalKeyStore(
   store: SignalKeyStore,
   logger?: Logger,
@@ -284,7 +281,7 @@ export function makeCacheableSignalKeyStore(
         await store.set(data)
       }),
 
-    // In turn with the others, or a read under way would put back what was cleared.
+    // Under the mutex, or a read in flight would put back what was cleared.
     clear: () =>
       mutex(async () => {
         await cache.flushAll()

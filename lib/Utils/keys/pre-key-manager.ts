@@ -2,12 +2,12 @@ import type { CurveKeyPair, SignalDataSet, SignalKeyStore } from '../../Types/au
 import type { Logger } from '../../Types/logger'
 
 /**
- * A one-time pre-key is deleted when a peer has used it. Deleting one that is not there means that something was used
- * twice or never made: it is reported and left out, and the rest of the write goes on.
+ * A one-time pre-key is deleted when a peer has used it. Deleting a missing one means that it was used twice or never
+ * generated: the deletion is logged and skipped, and the rest of the write proceeds.
  */
 const SKIPPED = 'Skipping deletion of non-existent pre-key'
 
-/** Takes the deletions of missing pre-keys out of the caller's data before it is written. */
+/** Removes the deletions of missing pre-keys from `data`, in place. */
 export async function validateDeletions(data: SignalDataSet, store: SignalKeyStore, logger: Logger): Promise<void> {
   const preKeys = data['pre-key'] ?? {}
   const deleted = Object.keys(preKeys).filter(id => preKeys[id] === null)
@@ -20,7 +20,7 @@ export async function validateDeletions(data: SignalDataSet, store: SignalKeySto
   }
 }
 
-/** What a transaction may take over of a write: it deletes only pre-keys that it has read or written itself. */
+/** Filters a pre-key write in a transaction, which may delete only pre-keys that it has read or written itself. */
 export function acceptPreKeys(
   preKeys: Record<string, CurveKeyPair | null>,
   known: ReadonlyMap<string, unknown>,

@@ -23,15 +23,15 @@ import { encodeBigEndian } from '../common/numbers'
 
 type PreKeys = Map<number, CurveKeyPair>
 type PreKeyState = { creds: PreKeyCounters; keys: SignalKeyStore }
-/** The next id to generate, and the lowest id that nobody was given yet. */
+/** The next id to generate, and the lowest id not handed out yet. */
 export type PreKeyCounters = Pick<AuthenticationCreds, 'nextPreKeyId' | 'firstUnuploadedPreKeyId'>
 
-/** Key generation and session building keep a processor busy: others get a turn after so many. */
+/** Key generation and session setup are CPU-bound, so they yield to the event loop after this many. */
 const UNBROKEN_RUN = 10
 
 // One-time pre-keys
 
-/** Generates the pairs that are missing for a hand-out of `count`, which begins with those left over from before. */
+/** Generates the pre-keys still needed to hand out `count`; those generated earlier and not handed out come first. */
 export async function generateOrGetPreKeys(
   { nextPreKeyId, firstUnuploadedPreKeyId }: PreKeyCounters,
   count: number,
@@ -58,8 +58,8 @@ export async function getPreKeys(keys: SignalKeyStore, min: number, limit: numbe
 }
 
 /**
- * Takes the next pre-keys to hand out. The caller runs it in a transaction and reports the update at once: an id that
- * was given to somebody is never given again, even if they did not get it.
+ * Takes the next pre-keys to hand out. The caller runs it in a transaction and emits the update at once: an id is never
+ * handed out twice, even if it did not arrive.
  */
 export async function getNextPreKeys(
   { creds, keys }: PreKeyState,
@@ -77,7 +77,7 @@ export async function getNextPreKeys(
   }
 }
 
-// Key bundles as the service and other devices want them
+// Our key bundle, as stanza nodes
 
 export const xmppPreKey = (pair: CurveKeyPair, id: number): BinaryNode => ({
   tag: 'key',
@@ -98,7 +98,7 @@ export const xmppSignedPreKey = ({ keyPair, keyId, signature }: SignedCurveKeyPa
   ],
 })
 
-/** The request that publishes the next pre-keys with the rest of the device's bundle. */
+/** The IQ that uploads the next pre-keys with the rest of the device's key bundle. */
 export async function getNextPreKeysNode(
   { creds, keys }: { creds: AuthenticationCreds; keys: SignalKeyStore },
   count: number,
@@ -121,8 +121,8 @@ export async function getNextPreKeysNode(
 // Key bundles of others
 
 /**
- * Builds a session with every device of a key-bundle reply whose bundle is in order, and fails afterwards with the
- * first error among the others: one stale device costs nobody else the message.
+ * Builds a session for every valid key bundle in the reply, and only then rejects with the first error, so that one
+ * stale device does not block the message for the others.
  */
 export async function parseAndInjectE2ESessions(
   reply: BinaryNode,
@@ -144,7 +144,7 @@ export async function parseAndInjectE2ESessions(
   if (failures.length) throw failures[0]
 }
 
-/** The bundle that a device sends along when it asks for a message again, or null when it sent none that is usable. */
+/** The key bundle in a retry receipt, or `null` if it is absent or malformed. */
 export function extractE2ESessionFromRetryReceipt(receipt: BinaryNode): E2ESession | null {
   const bundle = getBinaryNodeChild(receipt, 'keys')
   const type = getBinaryNodeChildBuffer(bundle, 'type')
@@ -185,7 +185,7 @@ export interface DeviceAddress {
   server: string
 }
 
-/** The devices that a message goes to, out of what a device query said about their users. */
+/** The devices that a message goes to, from a USync device query. This device is left out. */
 export function extractDeviceJids(
   result: USyncResultEntry[],
   myJid: string,

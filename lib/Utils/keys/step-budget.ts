@@ -1,13 +1,13 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { StepBudget } from '../../Types/signal'
 
-/** The widest gap of a chain twice, as a group message or one in the latest closed session needs it, and some to spare. */
+/** Twice the maximum gap of 2,000, as a group message or one in the latest closed session needs, plus a margin. */
 const STEPS_A_STANZA = 4500
 const STEPS_A_TURN = 500
 
 /**
- * A sender chooses the counter of a message, and the chain must be walked up to it before the MAC can be checked, in
- * every session that the message may belong to. This bounds that work for one stanza.
+ * The sender chooses a message's counter, and the chain must be ratcheted up to it before the MAC can be verified, in
+ * every candidate session. This bounds that work per stanza.
  */
 export function makeStepBudget(): StepBudget {
   let left = STEPS_A_STANZA

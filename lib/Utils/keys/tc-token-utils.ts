@@ -7,14 +7,14 @@ import { isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-util
 import type { BinaryNode } from '../../WABinary/types'
 
 /**
- * Trusted-contact tokens: the service hands out one for each pair of accounts, and expects it with what the account
- * asks of that contact. A row holds the contact's token and the time at which the own one was last issued to it.
- * Times are Unix seconds, counted in buckets of seven days.
+ * Trusted-contact tokens: the service issues one per pair of accounts, and expects it in stanzas that concern that
+ * contact. A row holds the contact's token and the time at which ours was last issued to them. Times are Unix seconds,
+ * counted in buckets of seven days.
  */
 export const TC_TOKEN_BUCKET_DURATION = 7 * 24 * 60 * 60
-/** A token serves in the bucket in which it was made and in the three that follow. */
+/** A token is valid in the bucket in which it was issued and in the three that follow. */
 export const TC_TOKEN_NUM_BUCKETS = 4
-/** The row that lists the contacts with rows. */
+/** The id of the index row, which lists the contacts that have a row. */
 export const TC_TOKEN_INDEX_KEY = '__index'
 /** The service itself and its bots. */
 const NOBODY = /^(0?|1313555\d{4}|131655500\d{2})$/
@@ -29,17 +29,17 @@ export function isTcTokenExpired(timestamp: string | number | null | undefined):
   return !(bucketOf(seconds) > currentBucket() - TC_TOKEN_NUM_BUCKETS)
 }
 
-/** The own token is issued once a bucket, however short the time since the last issue. */
+/** Our token is issued once per bucket, however recent the last issue. */
 export function shouldSendNewTcToken(senderTimestamp: number | null | undefined): boolean {
   return !senderTimestamp || currentBucket() > bucketOf(senderTimestamp)
 }
 
-/** The address under which a contact's row is kept: its LID where one is known. */
+/** The JID under which a contact's row is stored: the LID where one is known. */
 export async function resolveTcTokenJid(jid: string, getLIDForPN: GetLIDForPN): Promise<string> {
   return isLidUser(jid) ? jid : ((await getLIDForPN(jid)) ?? jid)
 }
 
-/** The address to which the own token is issued. */
+/** The JID to which our token is issued. */
 export async function resolveIssuanceJid(
   jid: string,
   issueToLid: boolean,
@@ -51,14 +51,14 @@ export async function resolveIssuanceJid(
 }
 
 /**
- * Reads and writes token rows and their index alone, and has written them when it returns, also beside a wider
- * transaction. One such call inside another would wait for ever.
+ * Runs `work` under the token lock, in its own transaction, which commits on return even inside a wider one. Not
+ * reentrant: a nested call deadlocks.
  */
 export function withTcTokens<T>(keys: TransactionalKeyStore, work: () => Promise<T>): Promise<T> {
   return keys.outsideTransaction(() => keys.transaction(work, 'tctoken'))
 }
 
-/** What is left of a row whose token has expired; null deletes it. */
+/** What is left of a row whose token has expired; `null` deletes it. */
 export function withoutToken({ senderTimestamp }: TrustedContactTokenRow): TrustedContactTokenRow | null {
   return senderTimestamp ? { token: Buffer.alloc(0), senderTimestamp } : null
 }
@@ -74,14 +74,14 @@ export const readTcToken = (
     if (!row?.token?.length || !isTcTokenExpired(row.timestamp)) return row
     logger?.debug({ jid: storageJid }, 'tctoken expired, clearing')
     const rest = withoutToken(row)
-    // Not with the transaction, whose commit is tried for long: whoever reads can do without this
+    // Outside the transaction, whose commit is retried for a long time: this cleanup is best effort
     await keys
       .outsideTransaction(() => keys.set({ tctoken: { [storageJid]: rest } }))
       .catch(err => logger?.debug({ jid: storageJid, err }, 'failed to persist tctoken expiry cleanup'))
     return rest
   })
 
-/** Adds the contact's token to the content of a stanza. Without a usable one the stanza goes as it is. */
+/** Appends the contact's token, if there is a valid one, to `baseContent` in place. `undefined` if that stays empty. */
 export async function buildTcTokenFromJid(options: {
   authState: { keys: TransactionalKeyStore }
   jid: string
@@ -93,15 +93,15 @@ export async function buildTcTokenFromJid(options: {
     const row = await readTcToken(authState.keys, await resolveTcTokenJid(jid, getLIDForPN))
     if (row?.token.length) baseContent.push({ tag: 'tctoken', attrs: {}, content: row.token })
   } catch {
-    // The token is an extra: nothing fails for want of one.
+    // The token is optional: the stanza is sent without it.
   }
   return baseContent.length ? baseContent : undefined
 }
 
-/** Keeps the contacts' tokens that a "tokens" child brings, unless newer ones are there. */
+/** Stores the tokens in a stanza's "tokens" child, unless newer ones are stored. */
 export async function storeTcTokensFromIqResult(options: {
   result: BinaryNode
-  /** The contact. Without it each token's own address counts, which in notifications names the own device. */
+  /** The contact. Despite the name it overrides each token's `jid`, which in notifications is our own device. */
   fallbackJid?: string
   keys: TransactionalKeyStore
   getLIDForPN: GetLIDForPN
@@ -135,7 +135,7 @@ export async function readTcTokenIndex(keys: SignalKeyStore): Promise<string[]> 
   }
 }
 
-/** The index with more contacts in it, for the caller to write together with their rows. */
+/** The index row with these JIDs added, for the caller to write together with their rows. */
 export async function buildMergedTcTokenIndexWrite(
   keys: SignalKeyStore,
   addedJids: Iterable<string>,

@@ -135,7 +135,7 @@ test('only a missing or unreadable file counts as absent', async () => {
   )
 })
 
-/** Saves for as long as it lives, and says how far it has come. */
+/** A program that saves in a loop, and prints the counter after each save. */
 const saver = (folder: string) => `
   import { useMultiFileAuthState } from './lib/Utils/keys/use-multi-file-auth-state'
   const { state: { creds }, saveCreds } = await useMultiFileAuthState(${JSON.stringify(folder)})
@@ -164,7 +164,7 @@ test('a process killed while it saves leaves whole credentials', async () => {
     const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] })
     let output = ''
     child.stdout.on('data', text => {
-      // Some saves after the first, at any moment within one
+      // Kill it a few saves after the first, at a random point within one
       if (!output) setTimeout(() => child.kill('SIGKILL'), random.fraction() * 20)
       output += text
     })

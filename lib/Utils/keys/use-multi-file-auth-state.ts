@@ -10,7 +10,7 @@ import { changeFiles, readWholeFile } from './whole-files'
 
 export interface MultiFileAuthState {
   state: AuthState
-  /** Writes the live credentials as they are when the file's turn has come. */
+  /** Writes the live credentials, serialised only once the file's lock is held. */
   saveCreds(): Promise<void>
 }
 
@@ -56,8 +56,8 @@ async function writeEntries(place: string, data: SignalDataSet): Promise<void> {
 const LONGEST_FILE_NAME = 200
 
 /**
- * Ids can come from a peer. One that no file could bear goes by its hash, behind a mark that no other name has in that
- * place.
+ * Ids can come from a peer. One that is too long or unsafe for a file name is replaced by its hash, after a "~" where
+ * other names have "-", so that the two can't collide.
  */
 function fileNameOf(type: string, id: string): string {
   const name = `${type}-${id}.json`.replaceAll('/', '__').replaceAll(':', '-')
@@ -66,7 +66,7 @@ function fileNameOf(type: string, id: string): string {
   return `${type}~${createHash('sha256').update(id, 'utf16le').digest('hex')}.json`
 }
 
-/** Bare bytes skip a Buffer's slow `toJSON`. A schema record keeps its own, which gives base64 and decimal text. */
+/** Top-level bytes skip Buffer's slow `toJSON`. A protobuf message keeps its own, which writes base64 and decimals. */
 const toJson = (value: unknown) =>
   JSON.stringify(value instanceof Uint8Array ? BufferJSON.replacer('', value) : value, BufferJSON.replacer)
 
@@ -80,7 +80,7 @@ async function readJson(path: string): Promise<unknown> {
   }
 }
 
-/** Records of the schema are stored in their own JSON form, which must be turned back where bytes are looked for. */
+/** A protobuf message is stored in its own JSON form, so its base64 fields must be turned back into bytes. */
 function revive(type: SignalKeyType, value: unknown): unknown {
   if (!value) return null
   return type === 'app-state-sync-key' ? proto.Message.AppStateSyncKeyData.fromObject(value) : value

@@ -5,8 +5,8 @@ import { makeMultiKeyMutex } from '../common/make-mutex'
 import { inBatches } from '../common/waiting'
 
 /**
- * Files that are whole or absent, whenever the process dies. What is done to one file is done one at a time, in the
- * order of the calls; over all files a phone's limit on open files is kept at a distance.
+ * Files are written by atomic rename, so a crash leaves none half-written. Operations on one file run in call order,
+ * and the number of open files stays well below a phone's descriptor limit.
  */
 const MAX_OPEN_FILES = 32
 const openFiles = new Semaphore(MAX_OPEN_FILES)
@@ -20,8 +20,8 @@ const ifMissing = <T>(result: T) => {
 }
 
 /**
- * The file's text, or nothing when there is no such file. It is read at once: every message takes some sessions, and to
- * hand such a small file to another thread takes twenty times as long as to read it.
+ * The file's text, or `undefined` on ENOENT. The read is synchronous: every message reads several sessions, and for
+ * such small files the thread pool takes twenty times as long as the read itself.
  */
 export const readWholeFile = (path: string): Promise<string | undefined> =>
   fileLocks.mutex([path], () => {
@@ -34,13 +34,13 @@ export const readWholeFile = (path: string): Promise<string | undefined> =>
 
 export interface FileWrite {
   path: string
-  /** Asked for when the file's turn has come. */
+  /** Called once the file's lock is held. */
   text: () => string
-  /** Makes the file outlast a power cut too. */
+  /** Calls fsync before the rename, against a power cut. */
   flush?: boolean
 }
 
-/** Removes nothing before all the new files are on disk: whoever moves an entry never has neither. */
+/** Deletes only after all writes have succeeded, so that an entry that is being moved is never lost. */
 export const changeFiles = (written: FileWrite[], removed: string[] = []): Promise<void> =>
   fileLocks.mutex([...written.map(({ path }) => path), ...removed], async () => {
     await inBatches(written, write => openFiles.runExclusive(() => writeAtomically(write)))

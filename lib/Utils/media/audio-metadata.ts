@@ -3,7 +3,7 @@ import type { Logger } from '../../Types/logger'
 import { loadOptionalModule } from './optional-module'
 import { readAll } from './thumbnails'
 
-/** Seconds, as the file's own records tell; it fails on a device without a reader for them. */
+/** The duration in seconds, from the file's metadata. Rejects if the optional `music-metadata` is not installed. */
 export async function getAudioDuration(audio: Uint8Array | string | Readable): Promise<number | undefined> {
   const { parseBuffer, parseFile, parseStream } = await loadOptionalModule('music-metadata')
   const options = { duration: true }
@@ -14,7 +14,7 @@ export async function getAudioDuration(audio: Uint8Array | string | Readable): P
   return (await read()).format.duration
 }
 
-/** How loud a voice note is as it goes on: 64 steps from 0 to 100. A device without a decoder makes none. */
+/** A voice note's amplitude in 64 steps from 0 to 100, or `undefined` without the optional decoder or on an error. */
 export async function getAudioWaveform(
   audio: Uint8Array | string | Readable,
   logger?: Logger,
@@ -38,6 +38,6 @@ export function waveformOf(samples: Float32Array): Uint8Array {
     return block.reduce((sum, sample) => sum + Math.abs(sample), 0) / length
   })
   const scale = 1 / Math.max(...means)
-  // Silence has no loudest step; what that makes of a number is stored as 0
+  // Silence makes this NaN, which a Uint8Array stores as 0
   return Uint8Array.from(means, mean => Math.floor(100 * (mean * scale)))
 }

@@ -1,4 +1,4 @@
-/** An ARGB value from a number, or from hexadecimal digits. Without digits for its opacity a colour is opaque. */
+/** Converts a number or hex string to ARGB, opaque without alpha digits. Despite the name it validates nothing. */
 export function assertColor(color: number | string): number {
   if (typeof color === 'number') return color >>> 0
   const digits = color.trim().replace('#', '')

@@ -4,20 +4,20 @@ import type { MediaRequestOptions } from '../../Types/http'
 import { StatusError } from '../../Types/status-error'
 import { timedOut } from '../common/timing'
 
-/** A request that has moved no byte for this long has failed. */
+/** The idle timeout: a request that has transferred no byte for this long fails. */
 export const IDLE_LIMIT_MS = 60_000
 
-/** The same options, for requests that end with their socket at the latest. */
+/** The same options, with a signal that is also aborted when the socket ends. */
 export function untilEnded(options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions {
   const signal = options.signal ? AbortSignal.any([options.signal, ended]) : ended
-  // All requests of the socket listen to it
+  // Every request of the socket adds a listener to it
   setMaxListeners(0, signal)
   return { ...options, signal }
 }
 
 const MAX_REDIRECTS = 5
 
-/** Where a redirect leads. Nobody may lead a request off the encrypted web. */
+/** Resolves a redirect's target. Throws on too many redirects, or on a downgrade from https. */
 export function redirectTarget(location: string, from: URL, redirects: number): URL {
   if (redirects >= MAX_REDIRECTS) throw new Error('Too many redirects')
   const target = new URL(location, from)
@@ -26,7 +26,7 @@ export function redirectTarget(location: string, from: URL, redirects: number): 
   return target
 }
 
-/** The response's head, and its body as a stream that ends with an error when the host falls silent. */
+/** Returns the status, and the body as a stream that errors when the host exceeds the idle timeout. */
 export async function openDownload(
   url: string | URL,
   { headers, dispatcher, signal, timeLimitMs }: MediaRequestOptions = {},
@@ -53,14 +53,14 @@ export async function openDownload(
 
     const body = response.body?.getReader()
     const stream = new Readable({
-      // The limit is on the host: time that the reader takes between two pieces doesn't count
+      // The idle timer runs only during a read, so backpressure from the consumer doesn't count
       read() {
         if (!body) return void this.push(null)
         timer = setTimeout(giveUp, IDLE_LIMIT_MS)
         const piece = body.read().finally(() => clearTimeout(timer))
         piece.then(({ value = null }) => this.push(value)).catch(error => this.destroy(error))
       },
-      // At once: a silent host would keep the link for as long as it is waited for
+      // Abort at once, or a stalled host would keep the connection open
       destroy(error, done) {
         release()
         request.abort()

@@ -2,11 +2,11 @@ import { StatusError } from '../../Types/status-error'
 import { loadOptionalModule } from './optional-module'
 import { type ImageSize, liesOnItsSide, type PictureHeader, readPictureHeader } from './picture-header'
 
-/** What pictures are scaled with. Both give a JPEG, small rather than fine, with white for what was transparent. */
+/** The image scaling backend. Both methods return a low-quality JPEG, with transparency flattened to white. */
 export interface ImageLibrary {
-  /** Scales a picture to that width, and tells its own size as it is shown. */
+  /** Scales a picture to that width. `original` is its size after EXIF orientation. */
   scale(image: Uint8Array, width: number): Promise<{ buffer: Buffer; original: ImageSize }>
-  /** Cuts and scales a picture to exactly that size. */
+  /** Crops and scales a picture to exactly that size. */
   fill(image: Uint8Array, size: ImageSize): Promise<Buffer>
 }
 
@@ -14,7 +14,7 @@ const QUALITY = 50
 
 let library: Promise<ImageLibrary> | undefined
 
-/** The fast library where the device has it, else the one that needs no native code. */
+/** sharp where it is installed, otherwise Jimp, which needs no native code. */
 export function getImageProcessingLibrary(): Promise<ImageLibrary> {
   library ??= withSharp()
     .catch(withJimp)
@@ -27,7 +27,7 @@ export function getImageProcessingLibrary(): Promise<ImageLibrary> {
 /** The part of sharp that is used here. */
 interface Sharp {
   metadata(): Promise<ImageSize & { orientation?: number }>
-  /** Turns the picture as its camera was held. */
+  /** Applies the EXIF orientation. */
   rotate(): Sharp
   flatten(options: { background: string }): Sharp
   resize(width: number, height?: number): Sharp
@@ -70,7 +70,7 @@ function requireDecodable(image: Uint8Array): PictureHeader {
   return header
 }
 
-/** Without sharp a picture is decoded whole, and a phone has no memory for more. */
+/** Without sharp a picture is decoded whole into memory, and a phone has no room for more. */
 const MAX_PIXELS = 16_000_000
 
 function requireFewPixels({ width, height }: ImageSize): void {

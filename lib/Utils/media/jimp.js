@@ -7,5 +7,5 @@ import png from '@jimp/js-png'
 import { methods as crop } from '@jimp/plugin-crop'
 import { methods as resize } from '@jimp/plugin-resize'
 
-/** The image library with the parts that are used here. The whole takes twice the memory and the time to load. */
+/** Jimp with only the formats and plugins used here. The full package takes twice the memory and load time. */
 export const Jimp = createJimp({ formats: [bmp, gif, jpeg, png], plugins: [crop, resize] })

@@ -5,7 +5,7 @@ import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generi
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
-/** Keeps one socket's leave to upload files, and the host where its files are found. */
+/** Caches one socket's media connection: the upload auth token and the media hosts. */
 export function makeMediaConnection({
   query,
   logger,
@@ -28,7 +28,7 @@ export function makeMediaConnection({
   return {
     getMediaHost: (): string => mediaHost ?? settings.mediaHost,
 
-    /** For the socket's end: uploads that still wait then ask the service, and learn that it is gone. */
+    /** Called when the socket ends: queued uploads then query the service again, and fail. */
     forgetMediaConn(): void {
       held = undefined
     },
@@ -37,14 +37,14 @@ export function makeMediaConnection({
       const known = held
       const current = await known?.catch(() => undefined)
       if (current && !forceGet && !hasExpired(current)) return current
-      // Whoever found the same one wanting shares the next
+      // Concurrent callers that found the same one stale share one refresh
       if (!held || held === known) held = fetchMediaConn()
       return held
     },
   }
 }
 
-/** Without a number of seconds it is good until a host refuses it. */
+/** Without a TTL (NaN) it never expires, and is used until a host refuses it. */
 const hasExpired = ({ fetchDate, ttl }: MediaConn) => Date.now() - fetchDate.getTime() > ttl * 1000
 
 function readMediaConn(reply: BinaryNode | undefined): MediaConn {

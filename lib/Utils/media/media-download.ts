@@ -10,12 +10,12 @@ import { getMediaKeys, type MediaCipherKeys } from './media-keys'
 import { keepFailure } from './media-source'
 
 export function getUrlFromDirectPath(directPath: string, host = settings.mediaHost): string {
-  // Without its "/" a path would go on with the host's name and choose another host
+  // Without its leading "/" the path would extend the host name, and so choose another host
   if (!/^\/(?!\/)/.test(directPath)) throw new StatusError('Invalid direct path', { statusCode: 400 })
   return `https://${host}${directPath}`
 }
 
-/** Downloads the file that a message or another record tells of, and gives its plain bytes as they arrive. */
+/** Downloads the media that a message or another record refers to, and returns a stream of its plaintext. */
 export async function downloadContentFromMessage(
   { mediaKey, directPath, url }: DownloadableMedia,
   type: MediaType,
@@ -31,8 +31,8 @@ const BLOCK_LENGTH = 16
 const blockStart = (place: number) => place - (place % BLOCK_LENGTH)
 
 /**
- * Each block is decrypted with the one before it, so a range begins one block early. A file that is read from its
- * beginning to its end is checked against its MAC; the stream fails at its end when the file isn't the one sent.
+ * CBC needs the previous ciphertext block as IV, so a range starts one block early. Only a download of the whole file
+ * is verified: on a wrong MAC the stream errors at its end, after the plaintext has been emitted.
  */
 export async function downloadEncryptedContent(
   url: string | URL,
@@ -68,10 +68,10 @@ async function* decrypt(
   { start, end }: { start: number; end: number | undefined },
 ): AsyncGenerator<Uint8Array> {
   const hmac = createHmac('sha256', macKey).update(iv)
-  // Before the end of the file there is no pad to look for
+  // A range with an end has no padding to remove
   const decipherFrom = (iv: Uint8Array) => createDecipheriv('aes-256-cbc', cipherKey, iv).setAutoPadding(!end)
   let decipher = start ? undefined : decipherFrom(iv)
-  /** What has come and can't be decrypted yet: the block before the first one, or what may be the MAC. */
+  /** Bytes that can't be decrypted yet: the block that serves as IV, or a tail that may be the MAC. */
   let held: Uint8Array = Buffer.alloc(0)
 
   for await (const piece of source) {
@@ -92,7 +92,7 @@ async function* decrypt(
   if (decipher) yield decipher.final()
 }
 
-/** Passes on what lies between the two places; the first piece begins at `firstByte`. */
+/** Yields the bytes from `startByte` up to `endByte`; the first chunk begins at offset `firstByte`. */
 async function* cut(
   pieces: AsyncIterable<Uint8Array>,
   { firstByte, startByte, endByte }: { firstByte: number; startByte: number; endByte: number | undefined },

@@ -13,21 +13,21 @@ import { removeFiles, temporaryPath } from './temporary-files'
 export interface EncryptedMediaFile {
   mediaKey: Uint8Array
   encFilePath: string
-  /** The plain copy, when one was asked for. */
+  /** The plaintext copy, if one was requested. */
   originalFilePath?: string
   mac: Uint8Array
   fileEncSha256: Uint8Array
   fileSha256: Uint8Array
-  /** Of the plain file. */
+  /** Of the plaintext. */
   fileLength: number
 }
 
-/** A file begins with its ciphertext and ends with so many bytes of its MAC. */
+/** An encrypted file is the ciphertext followed by its HMAC, truncated to this length. */
 export const MAC_LENGTH = 10
 
 /**
- * Encrypts a file under a new key, into a temporary file that is the caller's to remove.
- * One pass reads the source, whatever its size: it encrypts, hashes, and keeps the plain copy.
+ * Encrypts media under a new key into a temporary file, which the caller must remove. The source is streamed once: that
+ * pass encrypts, hashes, and writes the plaintext copy.
  */
 export async function encryptedStream(
   media: WAMediaUpload,
@@ -90,7 +90,7 @@ export async function encryptedStream(
   }
 }
 
-/** Copies a file that goes up as it is into a temporary file, which is the caller's to remove. */
+/** Copies and hashes media that is uploaded unencrypted into a temporary file, which the caller must remove. */
 export async function getRawMediaUploadData(
   media: WAMediaUpload,
   namePrefix: string,
@@ -114,7 +114,7 @@ export async function getRawMediaUploadData(
   return { filePath, fileSha256: hash.digest(), fileLength }
 }
 
-/** Makes files out of a stream. When that fails, none of them is left; either way nothing stays open. */
+/** Lets `write` create files, and removes them if it rejects. The files and the source are closed either way. */
 async function makeFiles<T>(
   source: Readable,
   logger: Logger | undefined,
@@ -139,7 +139,7 @@ async function makeFiles<T>(
   }
 }
 
-/** Bytes come as one piece, however many. Work on a piece of this size holds up nothing else for long. */
+/** A buffer arrives as one chunk, however large. Slices of this size don't block the event loop for long. */
 const PIECE_LENGTH = 256 * 1024
 
 async function* inPieces(stream: Readable): AsyncGenerator<Uint8Array> {

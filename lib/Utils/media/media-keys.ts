@@ -2,17 +2,16 @@ import { MEDIA_HKDF_KEY_MAPPING, type MediaType } from '../../Defaults/media'
 import { StatusError } from '../../Types/status-error'
 import { hkdf } from '../common/crypto'
 
-/** What one file is encrypted and authenticated with. */
 export interface MediaCipherKeys {
   iv: Uint8Array
   cipherKey: Uint8Array
   macKey: Uint8Array
 }
 
-/** A kind without a word of its own leaves two blanks. */
+/** A media type with an empty label leaves two spaces in the info. */
 export const hkdfInfoKey = (type: MediaType): string => `WhatsApp ${MEDIA_HKDF_KEY_MAPPING[type]} Keys`
 
-/** Expands the 32 bytes that a message carries. As text they are base64, with or without the head of a data URL. */
+/** Expands a message's 32-byte media key. A string is base64, with or without a data URL prefix. */
 export function getMediaKeys(mediaKey: Uint8Array | string | null | undefined, type: MediaType): MediaCipherKeys {
   if (!mediaKey) throw new StatusError('Cannot derive from empty media key')
   const key = typeof mediaKey === 'string' ? Buffer.from(mediaKey.replace('data:;base64,', ''), 'base64') : mediaKey

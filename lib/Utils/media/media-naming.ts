@@ -1,7 +1,7 @@
 import type { proto } from '../../../ZIZidur'
 import { getContentType } from '../records/message-records'
 
-/** Kinds that show a picture but tell no file type of it. */
+/** Message types that have a picture but no MIME type. */
 const PICTURED: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
   'locationMessage',
   'liveLocationMessage',
@@ -13,7 +13,7 @@ const fileOf = (message: proto.Message): proto.Message.DocumentMessage => {
   return (kind && (message[kind] as proto.Message.DocumentMessage)) ?? {}
 }
 
-/** How the name of a message's file may end: "ogg" for "audio/ogg; codecs=opus". */
+/** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" for `PICTURED` types. */
 export function extensionForMediaMessage(message: proto.Message): string {
   if (PICTURED.has(getContentType(message))) return '.jpeg'
   const extension = fileOf(message).mimetype?.split(';')[0]?.split('/')[1]

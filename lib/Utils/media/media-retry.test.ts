@@ -13,7 +13,7 @@ const mediaKey = randomBytes(32)
 const retryKey = Buffer.from(hkdfSync('sha256', mediaKey, '', 'WhatsApp Media Retry Notification', 32))
 const key = { id: '3EB0AB', remoteJid: '123@g.us', participant: '456@lid' }
 
-/** What the phone makes of a request: it opens the receipt and tells how its upload went. */
+/** Plays the phone: decrypts the request's receipt, and answers with the encrypted notification. */
 function answerOfPhone(request: BinaryNode, notification: proto.MediaRetryNotification): BinaryNode {
   const sealed = getBinaryNodeChild(request, 'encrypt')
   const ciphertext = getBinaryNodeChildBuffer(sealed, 'enc_p')!

@@ -11,7 +11,7 @@ import { bindWaitForEvent } from '../common/connection-events'
 import { aesDecryptGCM, aesEncryptGCM, hkdf } from '../common/crypto'
 import { getUrlFromDirectPath } from './media-download'
 
-/** What the phone answers when it was asked to upload a file again. */
+/** The phone's answer to a re-upload request. */
 export type MediaRetryUpdate = ZodadezEventMap['messages.media-update'][number]
 
 const { ResultType } = proto.MediaRetryNotification
@@ -57,7 +57,7 @@ export function encryptMediaRetryRequest(key: WAMessageKey, mediaKey: Uint8Array
   }
 }
 
-/** Reads the phone's answer, still encrypted. */
+/** Parses the phone's answer, without decrypting it. */
 export function decodeMediaRetryNode(node: BinaryNode): MediaRetryUpdate {
   const rmr = getBinaryNodeChild(node, 'rmr')
   if (!rmr) throw new Error('The answer to a media retry names no message')
@@ -91,8 +91,8 @@ export function decryptMediaRetryData(
 const PHONE_ANSWER_LIMIT_MS = 60_000
 
 /**
- * Has the account's phone upload a message's file again, and writes the file's new place into the message's content.
- * Content is changed only when that has worked.
+ * Asks the account's phone to re-upload a message's media, and sets the new `url` and `directPath` in `content`. On
+ * failure `content` is unchanged.
  */
 export async function renewMediaLocation(
   key: WAMessageKey,
@@ -119,7 +119,7 @@ export async function renewMediaLocation(
     answer = updates.find(update => update.key.id === key.id)
     return !!answer
   }
-  // Listening begins first, so the answer can't be missed
+  // Listen before sending, so that the answer can't be missed
   const answered = bindWaitForEvent(ev, 'messages.media-update')(isAnswered, PHONE_ANSWER_LIMIT_MS)
   await Promise.all([answered, sendNode(request)])
 

@@ -10,11 +10,11 @@ export interface MediaStream {
   type: 'buffer' | 'readable' | 'remote' | 'file'
 }
 
-/** Opens a file to be sent, wherever it lies. */
+/** Opens media as a stream: from bytes, a stream, a data URL, an http(s) URL or a file. */
 export async function getStream(media: WAMediaUpload, options?: MediaRequestOptions): Promise<MediaStream> {
   if (media instanceof Uint8Array) return { stream: toReadable(media), type: 'buffer' }
   if ('stream' in media) {
-    // It would give an empty file: to the second guest, when a caller has one stream for all
+    // It would upload an empty file, as when a caller reuses one stream for several guests
     if (media.stream.readableEnded) throw new StatusError('The stream has been read already')
     return { stream: keepFailure(media.stream), type: 'readable' }
   }
@@ -26,7 +26,7 @@ export async function getStream(media: WAMediaUpload, options?: MediaRequestOpti
   return { stream: keepFailure(createReadStream(url.startsWith('file:') ? new URL(url) : url)), type: 'file' }
 }
 
-/** A stream may fail before anyone reads it. Whoever reads it then gets the failure; until then it must harm nobody. */
+/** Prevents an unhandled 'error' event from a stream that fails before it is read. Its reader still gets the error. */
 export const keepFailure = (stream: Readable): Readable => stream.on('error', () => {})
 
 export const toReadable = (bytes: Uint8Array): Readable => Readable.from([bytes], { objectMode: false })

@@ -35,7 +35,7 @@ beforeEach(() => {
   }
 })
 
-/** What this platform's fetch goes through when it is given nothing else. */
+/** The global dispatcher that `fetch` uses by default. */
 const fetchDispatcher = () => Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1')) as object
 
 const makeSend = (config: Partial<SocketConfig> = {}) =>
@@ -54,7 +54,7 @@ async function upload(config: Partial<SocketConfig> = {}, send = makeSend(config
   return new URL(mediaUrl!)
 }
 
-/** Stops the clock that uploads are timed by, and lets `step` move it until they have ended. */
+/** Fakes the timers, and calls `step` to advance them until the uploads have settled. */
 async function withClock<T>(uploads: Promise<T>, step: () => void): Promise<T> {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   const ended = uploads.then(
@@ -150,7 +150,7 @@ it('tries again when a kept connection turns out to be closed', async () => {
   await writeFile(path, 'small')
   const agent = new Agent({ keepAlive: true, rejectUnauthorized: false })
   const url = new URL(`https://127.0.0.1:${(host.address() as AddressInfo).port}`)
-  // A connection is not kept when the host answers before the client has said that this was all
+  // Loops because a connection is not reused when the host answers before the request has ended
   while (closed < 2) {
     expect(await uploadMedia({ url, filePath: path, headers: new Headers(), agent })).toEqual({ url: 'taken' })
   }
@@ -158,7 +158,7 @@ it('tries again when a kept connection turns out to be closed', async () => {
   host.closeAllConnections()
 })
 
-/** A host behind a slow link. As with the kernel's buffers, the sender is rid of its bytes long before they arrive. */
+/** A host behind a slow link. As with the kernel's send buffer, writes complete long before they arrive. */
 async function uploadSlowly(sizes: number[], bytesPerSecond: (arrived: number) => number) {
   const { key, certificate } = createSelfSigned()
   const underWay = new Set<{ left: number; answer: () => void }>()

@@ -13,7 +13,7 @@ import { StatusError } from '../../Types/status-error'
 import { IDLE_LIMIT_MS, readUpTo, redirectTarget } from './http-download'
 import { drainTimeMs, makeUplink } from './uplink'
 
-/** What a media host says of a file that it has taken. */
+/** A media host's JSON reply to an upload. */
 interface UploadReply {
   url?: string
   direct_path?: string
@@ -22,7 +22,7 @@ interface UploadReply {
   ts?: number
 }
 
-/** The hash of a file as it stands in its address. */
+/** A file's hash as base64url, the form in the upload URL. */
 export const encodeBase64EncodedStringForUpload = (base64: string): string =>
   Buffer.from(base64, 'base64').toString('base64url')
 
@@ -30,7 +30,7 @@ class UploadTimeout extends Error {}
 
 const STALL_TTL_MS = 10 * 60_000
 
-/** Gives the upload of one socket: it tries the configured hosts, then the service's, until one has taken the file. */
+/** Returns a socket's upload function. It tries the custom hosts, then the service's, until one accepts the file. */
 export function getWAUploadToServer(
   {
     customUploadHosts,
@@ -41,7 +41,7 @@ export function getWAUploadToServer(
   refreshMediaConn: (forceGet: boolean) => Promise<MediaConn>,
 ): MediaUploadFunction {
   const uplink = makeUplink()
-  /** These are tried last for a while: it takes minutes to find a stall, and a batch would wait for each picture. */
+  /** Hosts that stalled are tried last for a while: detecting a stall takes minutes, for each file of a batch. */
   const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
   return async (filePath, file) => {
     const { size } = await stat(filePath)
@@ -75,7 +75,7 @@ export function getWAUploadToServer(
           const { url: mediaUrl, direct_path: directPath, meta_hmac, fbid, ts } = reply
           return { mediaUrl, directPath, meta_hmac, fbid, ts }
         }
-        // The host may have refused the credential, so the next one is offered a new one
+        // The host may have refused the auth token, so get a new one for the next host
         connection = await refreshMediaConn(true)
         throw new Error(`upload failed, reason: ${JSON.stringify(reply)}`)
       } catch (error) {
@@ -93,19 +93,19 @@ interface Upload {
   url: URL | string
   filePath: string
   headers: RequestInit['headers']
-  /** How long the upload may stand still. */
+  /** An idle timeout; with a `fetch` dispatcher, a timeout for the whole upload. */
   timeoutMs?: number
   agent?: Agent | Dispatcher
   signal?: AbortSignal
-  /** The size of all files that share the link now, this one included. */
+  /** The total size of the uploads in flight, this one included. */
   bytesInFlight?: () => number
 }
 
-/** What connections are made through by `fetch`, which has no use for the other client's agents, nor they for it. */
+/** The connection pool of `fetch`. It is not interchangeable with a `node:https` agent. */
 type Dispatcher = NonNullable<RequestInit['dispatcher']>
 const isDispatcher = (agent: Upload['agent']): agent is Dispatcher => !!agent && 'dispatch' in agent
 
-/** Sends a file to a host and gives its reply, or nothing when that is no JSON. */
+/** Uploads a file and returns the host's reply, or `undefined` if that is not JSON. */
 export function uploadMedia(upload: Upload, logger?: Logger): Promise<UploadReply | undefined> {
   const isForFetch = isDispatcher(upload.agent)
   logger?.debug(`uploading with ${isForFetch ? 'fetch' : 'streaming http'}`)
@@ -131,13 +131,13 @@ function readReply(text: string): UploadReply | undefined {
   }
 }
 
-/** It holds what it has sent in memory until the host has answered, and can't send a file again after a redirect. */
+/** `fetch` keeps the whole body in memory until the host has answered, and can't resend it after a redirect. */
 export async function uploadWithFetch(upload: Upload): Promise<UploadReply | undefined> {
   const { url, filePath, headers, timeoutMs, agent, signal } = upload
   const { size } = await stat(filePath)
   const request = new AbortController()
   const stall = watchForStall(upload, size, error => request.abort(error))
-  // A limit that the caller sets is for the whole upload
+  // A caller's timeout covers the whole upload, so progress doesn't restart it
   const pieces = readPieces(filePath, () => timeoutMs || stall.restart())
   try {
     const response = await fetch(url, {
@@ -153,7 +153,7 @@ export async function uploadWithFetch(upload: Upload): Promise<UploadReply | und
   } finally {
     stall.stop()
     request.abort()
-    // It would read on to the end of the file, for nobody
+    // Otherwise it would go on reading to the end of the file
     await pieces.return()
   }
 }
@@ -167,31 +167,31 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
     agent: isDispatcher(agent) ? undefined : agent,
     signal,
   })
-  // The platform's own limit lets a connection that has stopped in the middle of a file stand still for twice as long
+  // Not Node's socket timeout, which takes twice as long to fire when a connection stalls in mid-write
   const stall = watchForStall(upload, size, error => request.destroy(error))
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       request.once('response', resolve)
-      // Two ends to watch: the pipeline fails while the file is on its way, the request also after that
+      // The pipeline rejects only while the file is being sent; the request can fail after that too
       request.on('error', reject)
       pipeline(readPieces(filePath, stall.restart, size), request).catch(reject)
     })
     const text = (await readUpTo(response, MAX_REPLY_LENGTH)).toString()
     return { statusCode: response.statusCode, location: response.headers.location, text }
   } catch (error) {
-    // The host may have closed an idle connection just as it was taken up again. That says nothing about the host
+    // The host may have closed a keep-alive connection just as it was reused. That is no fault of the host: retry
     if (request.reusedSocket && (error as NodeJS.ErrnoException).code === 'ECONNRESET') return post(upload)
     throw error
   } finally {
     stall.stop()
-    // A host may answer before it has the whole file; the rest stays here
+    // A host may answer before it has the whole file; the rest is not sent
     request.destroy()
   }
 }
 
 /**
- * The inactivity timeout. Progress can only be seen as far as the kernel's send buffer, so unless the caller has set a
- * limit, what may still lie there is given the time to leave on the slowest link.
+ * The idle timeout. Progress is visible only as far as the kernel's send buffer, so unless the caller has set a
+ * timeout, it is extended by the time that the buffer takes to drain on the slowest link.
  */
 function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort: (error: Error) => void) {
   let timer: NodeJS.Timeout | undefined
@@ -213,7 +213,7 @@ function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort
   }
 }
 
-/** Tells of each piece as it is taken. */
+/** Streams the file, and calls `onTaken` for each chunk that the consumer pulls. */
 async function* readPieces(filePath: string, onTaken: () => void, length = Number.POSITIVE_INFINITY) {
   for await (const piece of createReadStream(filePath, { end: Math.max(0, length - 1) })) {
     onTaken()

@@ -9,10 +9,10 @@ import { extractMessageContent, getContentType } from '../records/message-record
 import { downloadContentFromMessage } from './media-download'
 import { toBuffer } from './media-source'
 
-/** With these a media host says that it no longer has the file. The phone that has it can upload it again. */
+/** The HTTP statuses of a file that the media host no longer has. The phone can re-upload it. */
 export const REUPLOAD_REQUIRED_STATUS: readonly number[] = [410, 404]
 
-/** Which keys belong to the file of each kind of message. */
+/** The media type, and so the HKDF info, of each message type. */
 const FILES: { [Kind in keyof proto.Message]?: MediaType } = {
   imageMessage: 'image',
   documentMessage: 'document',
@@ -22,16 +22,16 @@ const FILES: { [Kind in keyof proto.Message]?: MediaType } = {
   ptvMessage: 'ptv',
 }
 
-/** Kinds that are no file but have a picture beside them. */
+/** Message types that are not media but have a downloadable thumbnail. */
 const PICTURED: ReadonlySet<string> = new Set<keyof proto.Message>(['extendedTextMessage', 'stickerPackMessage'])
 
 export interface ReuploadContext {
   logger: Logger
-  /** Gives the message with the place where its file is now. */
+  /** Requests a re-upload, and resolves to the message with its new URL. */
   reuploadRequest: (message: WAMessage) => Promise<WAMessage>
 }
 
-/** Gives the plain file that a message tells of. With a context, a file that its host has lost is asked for once. */
+/** Downloads and decrypts a message's media. With a context, a 404 or 410 causes one re-upload request and a retry. */
 export async function downloadMediaMessage<Type extends 'buffer' | 'stream'>(
   message: WAMessage,
   type: Type,
@@ -74,7 +74,7 @@ type MediaRecord = NonNullable<
   proto.Message['documentMessage' | 'imageMessage' | 'videoMessage' | 'audioMessage' | 'stickerMessage']
 >
 
-/** The record that tells of a message's file: the very one, so that it can be corrected in place. */
+/** Returns a message's media content by reference, so that it can be updated in place. Throws 400 if it has none. */
 export function assertMediaContent(message: proto.Message | null | undefined): MediaRecord {
   const content = extractMessageContent(message)
   const record =

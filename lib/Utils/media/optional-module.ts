@@ -1,5 +1,5 @@
 /**
- * Loads a module that a device may have or not; it fails when there is none.
- * The name is a value, so neither the compiler nor the phone bundle looks for the module beforehand.
+ * Imports an optional dependency; rejects if it is not installed. The specifier is a variable, so neither the compiler
+ * nor the bundler tries to resolve it.
  */
 export const loadOptionalModule = (name: string) => import(name)

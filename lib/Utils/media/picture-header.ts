@@ -5,13 +5,13 @@ export interface ImageSize {
 
 export interface PictureHeader {
   format: 'jpeg' | 'png' | 'gif' | 'webp' | 'bmp'
-  /** As the picture is shown. */
+  /** After EXIF orientation. */
   size: ImageSize
 }
 
 /**
- * Reads format and size of a picture without decoding it: a small file can unfold to more pixels than there is memory
- * for. Gives nothing for another format, or a header that is broken.
+ * Reads a picture's format and size without decoding it: a small file can decompress to more pixels than fit in memory.
+ * Returns `undefined` for an unknown format or a broken header.
  */
 export function readPictureHeader(picture: Uint8Array): PictureHeader | undefined {
   const bytes = Buffer.from(picture.buffer, picture.byteOffset, picture.length)
@@ -44,7 +44,7 @@ function unlessCutShort<T>(read: () => T): T | undefined {
 const IHDR = 0x49484452
 
 function pngSize(bytes: Buffer): Size {
-  // The decoder would go by a second header chunk, and so past any limit that was checked against the first
+  // The decoder would use a second IHDR chunk, bypassing any limit that was checked against the first
   for (let chunk = 33; chunk + 8 <= bytes.length; chunk += 12 + bytes.readUInt32BE(chunk)) {
     if (bytes.readUInt32BE(chunk + 4) === IHDR) return undefined
   }
@@ -69,7 +69,7 @@ const APP1 = 0xe1
 const START_OF_FRAME = new Set([0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0xca, 0xcb, 0xcd, 0xce, 0xcf])
 const MAX_SEGMENTS = 1000
 
-/** A JPEG is a row of segments, each with its marker and length. The one that starts the frame has the size. */
+/** A JPEG is a sequence of segments, each with a marker and a length. The start-of-frame segment has the size. */
 function jpegSize(bytes: Buffer): Size {
   let orientation: number | undefined
   for (let at = 2, count = 0; bytes[at] === 0xff && count < MAX_SEGMENTS; count++) {

@@ -1,4 +1,4 @@
-/** What the picture worker is made of. In the built runtime, which is one file, app/build.ts puts the contents here. */
+/** The picture worker's assets. In the single-file bundle, app/build.ts replaces this module with their contents. */
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 

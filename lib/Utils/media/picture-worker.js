@@ -1,5 +1,5 @@
 // @ts-check
-/** The worker thread that scales one picture. It is JavaScript because Node loads it by itself, past any compiler. */
+/** The worker thread that scales one picture. It is JavaScript because Node loads it directly, without a compiler. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { ResizeStrategy } from '@jimp/plugin-resize'
 import decodeJpeg, { init } from '@jsquash/jpeg/decode.js'
@@ -8,16 +8,16 @@ import { Jimp } from './jimp.js'
 /** @type {import('./scale-in-worker').ScaleJob & { jpegDecoderWasm: Uint8Array }} */
 const { image, format, size, cropToSquare, quality, jpegDecoderWasm } = workerData
 
-/** The library's own JPEG decoder leaves hundreds of MB behind, even after the thread has ended. */
+/** Decodes with WebAssembly: Jimp's own JPEG decoder leaves hundreds of MB behind, even after the thread has ended. */
 async function readJpeg() {
-  // Standard output may be the shell's channel, and a damaged file would fill the log
+  // Silenced: stdout may be the shell's channel, and a damaged file would flood the log
   await init({ wasmBinary: jpegDecoderWasm.slice().buffer, print() {}, printErr() {} })
   // Despite its name, this option applies the EXIF orientation
   const { data, width, height } = await decodeJpeg(image.slice().buffer, { preserveOrientation: true })
   return new Jimp({ data: Buffer.from(data.buffer), width, height })
 }
 
-/** JPEG has no alpha. The white ground goes in before scaling, or hidden colours would bleed into the edges. */
+/** JPEG has no alpha. Flatten onto white before scaling, or hidden colours would bleed into the edges. */
 async function readOnWhite() {
   const picture = await Jimp.fromBuffer(Buffer.from(image.buffer, image.byteOffset, image.length))
   const { data } = picture.bitmap

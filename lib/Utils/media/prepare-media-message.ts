@@ -17,17 +17,17 @@ import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
 
-/** Of several kinds in one content the last one counts. */
+/** If a content has several of these, the last one wins. */
 const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
 type Kind = (typeof KINDS)[number]
 
-/** What the content says beside its file. */
+/** The content's fields other than the media itself. */
 type OwnWords = Omit<AnyMessageContent, Kind>
 
-/** What is true of an uploaded file whoever sends it, by the names of the message's fields. */
+/** The message fields that describe an uploaded file, whoever sends it. */
 type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
 
-/** So much of it the sender may tell. The rest of what a content says belongs to one message. */
+/** The caller's fields that describe the file, and are cached with it. All others belong to one message. */
 const TOLD_OF_FILE = [
   'mimetype',
   'fileName',
@@ -39,11 +39,11 @@ const TOLD_OF_FILE = [
   'isAnimated',
 ] as const satisfies (keyof OwnWords)[]
 
-/** Each message on its way takes files, a connection and memory, and a host sends to a thousand guests at once. */
+/** Each preparation holds files, a connection and memory, and a host sends to a thousand guests at once. */
 const PREPARED_AT_ONCE = 8
 const preparation = new Semaphore(PREPARED_AT_ONCE)
 
-/** Uploads the file that a content names, encrypted for all but newsletters, and describes it in a message. */
+/** Uploads a content's media, encrypted except for newsletters, and returns the message that refers to it. */
 export async function prepareWAMessageMedia(
   content: AnyMessageContent,
   options: MediaGenerationOptions,
@@ -56,7 +56,7 @@ export async function prepareWAMessageMedia(
   const own: OwnWords = trimUndefined({
     ...content,
     [kind]: undefined,
-    // Null or empty is none, and leaves the default in place
+    // `null` or an empty string must not override the default
     mimetype: content.mimetype || undefined,
     fileName: content.fileName || undefined,
   })
@@ -79,7 +79,7 @@ export async function prepareWAMessageMedia(
   return proto.Message.fromObject({ [kind === 'video' && own.ptv ? 'ptvMessage' : `${kind}Message`]: record })
 }
 
-/** The sender's word counts, except for a width that they don't know. A height goes with its width. */
+/** The caller's fields override the detected ones. Without a width from the caller, both dimensions are detected. */
 const describe = ({ width, height, ...found }: FileDescription, told: OwnWords) => ({
   ...found,
   ...told,
@@ -87,8 +87,8 @@ const describe = ({ width, height, ...found }: FileDescription, told: OwnWords) 
 })
 
 /**
- * A file that is named by its URL goes up once, for as long as the cache remembers it. The cache holds what is true of
- * the file alone. How the file was encrypted is part of the key: the same URL may have been sent in several ways.
+ * Media given by URL is uploaded once, for as long as it stays in `mediaCache`, which holds only what describes the
+ * file. The cache key includes how it was encrypted: the same URL may be sent in several ways.
  */
 async function uploadOrRecall(
   media: WAMediaUpload,
@@ -149,7 +149,7 @@ async function uploadEncrypted(
     duration: kind === 'audio' && own.seconds === undefined,
     waveform: kind === 'audio' && !!own.ptt && own.waveform === undefined,
   }
-  // Bytes can be looked at where they are; only a video's first picture is taken by a program that wants a file
+  // Bytes can be inspected in memory; only a video needs a file, for ffmpeg
   const bytes = media instanceof Uint8Array && kind !== 'video' ? media : undefined
   const saveOriginalFileIfRequired = !bytes && Object.values(wanted).includes(true)
   const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
@@ -173,19 +173,19 @@ async function uploadEncrypted(
       mediaKeyTimestamp: unixTimestampSeconds(),
     }
   } finally {
-    // The plain copy isn't taken away from under the hands of whoever looks at it
+    // `describeFile` may still be reading the plaintext copy
     await extras
     await tidyUp([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
   }
 }
 
 /**
- * What was found out of the files sent last, also when that was nothing. Decoding a picture or a voice note is costly,
- * and all guests get the same one.
+ * The metadata of recently sent files, even when empty. Decoding a picture or a voice note is costly, and all guests
+ * get the same one.
  */
 const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
 
-/** Finds out what can be told of a file before it is opened. A message can do without, so this never fails. */
+/** Extracts thumbnail, size, duration and waveform, as wanted. All are optional, so this never rejects. */
 async function describeFile(
   file: Uint8Array | string,
   kind: Kind,

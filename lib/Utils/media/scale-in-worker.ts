@@ -9,15 +9,15 @@ export interface ScaleJob {
   format: PictureHeader['format']
   /** Of the JPEG that is made. */
   size: ImageSize
-  /** Takes only the square at the top left. */
+  /** Crops to the top-left square first. */
   cropToSquare?: boolean
   quality: number
 }
 
 const TIME_LIMIT_MS = 60_000
 /**
- * A header can lie: a decompression bomb of 1 MB unfolds to gigabytes. A worker's own `resourceLimits` don't count
- * buffers, so the growth of the process is watched.
+ * A header can lie: a decompression bomb of 1 MB inflates to gigabytes. A worker's `resourceLimits` don't count
+ * buffers, so the growth of the process's RSS is polled.
  */
 const MEMORY_LIMIT = 512 * 1024 * 1024
 const MEMORY_CHECK_MS = 20
@@ -25,7 +25,7 @@ const MEMORY_CHECK_MS = 20
 /** A photo takes up to 300 MB while it is decoded. */
 const oneAtATime = new Mutex()
 
-/** Scales a picture off the event loop. The worker ends afterwards, which alone gives its memory back. */
+/** Scales a picture off the event loop. The worker is terminated afterwards: only that frees its memory. */
 export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
   oneAtATime.runExclusive(async () => {
     const mostMemory = process.memoryUsage.rss() + MEMORY_LIMIT
@@ -33,7 +33,7 @@ export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
     const worker = new Worker(workerSource, {
       eval: typeof workerSource === 'string',
       workerData: { ...job, jpegDecoderWasm },
-      // Loaders and preloaded modules of the process are not for it
+      // Don't inherit the process's loaders and preloaded modules
       execArgv: [],
       env: {},
     })

@@ -5,7 +5,7 @@ import { extractImageThumb, generateProfilePicture, generateThumbnail } from './
 
 const RED = 0xff0000ff
 const BLUE = 0x0000ffff
-/** Red in the middle square of its left, blue elsewhere. */
+/** A blue picture with a red square at its left. */
 async function picture(width: number, height: number) {
   const image = new Jimp({ width, height, color: BLUE })
   image.composite(new Jimp({ width: height, height, color: RED }), 0, 0)

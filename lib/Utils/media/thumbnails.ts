@@ -13,13 +13,13 @@ import { removeFiles, temporaryPath } from './temporary-files'
 const THUMBNAIL_WIDTH = 32
 const PROFILE_PICTURE_SIDE = 640
 
-/** The bytes of a file that is at hand as bytes, by its path or as a stream. */
+/** Reads bytes, a file path or a stream into memory. */
 export async function readAll(source: Uint8Array | string | Readable): Promise<Uint8Array> {
   if (source instanceof Uint8Array) return source
   return typeof source === 'string' ? readFile(source) : toBuffer(source)
 }
 
-/** A small JPEG of a picture, and the size of the picture itself. */
+/** A JPEG thumbnail of a picture, and the size of the original. */
 export async function extractImageThumb(image: Uint8Array | string | Readable, width = THUMBNAIL_WIDTH) {
   const library = await getImageProcessingLibrary()
   return library.scale(await readAll(image), width)
@@ -31,7 +31,7 @@ export interface Thumbnail {
   originalImageDimensions?: ImageSize
 }
 
-/** What a message shows of its file before that is downloaded. A video without a picture goes without. */
+/** The inline thumbnail of an image or a video. For a video whose frame can't be extracted the result is empty. */
 export async function generateThumbnail(
   file: Uint8Array | string,
   mediaType: MediaType,
@@ -60,7 +60,7 @@ export async function generateThumbnail(
 
 const VIDEO_LIMIT_MS = 30_000
 
-/** Writes the frame at that time to a file, with the program ffmpeg, which a device may lack. */
+/** Writes the frame at `time` to a file. Needs ffmpeg, which may not be installed. */
 export async function extractVideoThumb(
   videoPath: string,
   picturePath: string,
@@ -73,7 +73,7 @@ export async function extractVideoThumb(
   })
 }
 
-/** The JPEG that a person, group or newsletter shows of itself. */
+/** The JPEG for the profile picture of a user, group or newsletter. */
 export async function generateProfilePicture(
   media: WAMediaUpload,
   { width = PROFILE_PICTURE_SIDE, height = PROFILE_PICTURE_SIDE }: Partial<ImageSize> = {},

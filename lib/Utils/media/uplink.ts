@@ -1,17 +1,18 @@
-/** The slowest uplink that is served: 100 kbit/s, less what TCP and TLS take of it. */
+/** The slowest supported uplink: 100 kbit/s, less TCP and TLS overhead. */
 const SLOWEST_BYTES_PER_MS = 10
-/** What the kernel's send buffer holds at most. It takes bytes at once, and doesn't tell when they have left. */
+/** The maximum size of the kernel's send buffer. It accepts writes at once, and doesn't report when they have left. */
 const SEND_BUFFER_BYTES = 4 * 1024 * 1024
 
-/** How long so many bytes may still be on their way after the kernel has taken the last of them. */
+/** How long this many bytes may take to drain after the kernel has accepted the last of them. */
 export const drainTimeMs = (bytes: number): number => Math.min(bytes, SEND_BUFFER_BYTES) / SLOWEST_BYTES_PER_MS
 
-/** An upload that takes longer than this shows that the link is full. */
+/** An upload that takes longer than this shows that the link is saturated. */
 const QUICK_MS = 5000
 
 /**
- * Congestion window for the uploads of one socket. Side by side they fill a slow link's queue until the chat connection
- * loses its keep-alive, and none arrives sooner for it. So they start one at a time, and overlap while they are quick.
+ * Congestion window for the uploads of one socket. In parallel they fill a slow link's queue until the chat
+ * connection's keep-alive times out, and none arrives sooner. So they start one at a time, and overlap while they are
+ * quick.
  */
 export function makeUplink() {
   const waiting: { size: number; start: () => void }[] = []
@@ -24,14 +25,14 @@ export function makeUplink() {
       inFlight += size
       start()
     }
-    // The next batch may find another link
+    // The next batch may be on another network
     if (inFlight === 0) window = 0
   }
 
   return {
     bytesInFlight: (): number => inFlight,
 
-    /** Runs the upload of so many bytes when there is room for it. */
+    /** Runs an upload when the window has room for its size. */
     async run<T>(size: number, upload: () => Promise<T>): Promise<T> {
       await new Promise<void>(start => {
         waiting.push({ size, start })
@@ -45,7 +46,7 @@ export function makeUplink() {
       }
     },
 
-    /** Only a file that has arrived says something of the link: a failure may be the host's. */
+    /** Only a successful upload adjusts the window: a failure may be the host's. */
     noteArrival(size: number, tookMs: number): void {
       if (tookMs > QUICK_MS) window = 0
       // Beyond this `drainTimeMs` would not cover all that is in flight, should the link turn slow

@@ -33,11 +33,12 @@ const { Type: ProtocolType } = proto.Message.ProtocolMessage
 
 const refuse = (text: string) => new StatusError(text, { statusCode: 400 })
 
-/** What each member of a content makes of a message. Of several members the first one here counts. */
+/** The message builder for each content key. If a content has several keys, the first one here wins. */
 const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageContent[Kind]> } = {
   text: textMessage,
   contacts(card) {
     const [contact, ...others] = card.contacts
+    // "atleast" is misspelt, but callers may match on the text
     if (!contact) throw refuse('require atleast 1 contact')
     return others.length ? { contactsArrayMessage: { ...card } } : { contactMessage: { ...contact } }
   },
@@ -72,7 +73,7 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
     const { DISPLAY_TEXT } = proto.Message.ButtonsResponseMessage.Type
     return { buttonsResponseMessage: { selectedButtonId: id, selectedDisplayText: displayText, type: DISPLAY_TEXT } }
   },
-  /** Nothing but the video counts: a video note has no caption. */
+  /** Only the video is passed on: a video note has no caption. */
   ptv: (_, { video }, options) => prepareWAMessageMedia({ video, ptv: true }, options),
   async product({ productImage, ...product }, { businessOwnerJid, catalog, body, footer, contextInfo }, options) {
     const { imageMessage } = await prepareWAMessageMedia({ image: productImage }, options)
@@ -98,7 +99,7 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
   }),
 }
 
-/** Makes the bare message of a content: one kind, and no more context than belongs to it. */
+/** Builds the bare message for a content, before view-once, edit, mentions and quote are applied. */
 export async function makeMessage(
   content: AnyMessageContent,
   options: MessageFromContentOptions,
@@ -111,7 +112,7 @@ export async function makeMessage(
   return prepareWAMessageMedia(content, options)
 }
 
-/** Text always goes out in the form that can carry context. */
+/** Text is always sent as `extendedTextMessage`, which can carry `contextInfo`. */
 async function textMessage(
   text: string,
   { linkPreview }: AnyMessageContent,
@@ -151,7 +152,7 @@ function previewFields(preview: UrlInfo): proto.Message.ExtendedTextMessage {
 
 export const extractUrlFromText = (text: string): string | undefined => text.match(URL_REGEX)?.[0]
 
-/** A text goes without its preview rather than not at all. */
+/** Never rejects: if the preview fails, the text is sent without one. */
 export async function generateLinkPreviewIfRequired(
   text: string,
   getUrlInfo: MessageFromContentOptions['getUrlInfo'],
@@ -162,7 +163,7 @@ export async function generateLinkPreviewIfRequired(
   try {
     return await getUrlInfo?.(url)
   } catch (error) {
-    // An error may name the address, which is part of what the user wrote
+    // The error may contain the URL, which is message text and must not be logged
     const trace = error instanceof Error ? error.stack?.replaceAll(url, '…') : undefined
     logger?.warn({ trace }, 'url generation failed')
     return undefined
@@ -171,7 +172,7 @@ export async function generateLinkPreviewIfRequired(
 
 const MAX_PICTURE_BYTES = 256 * 1024
 
-/** The picture goes along when its host gives it. */
+/** The group's thumbnail; `undefined` if it has none, it is too large, or its host refuses or times out. */
 async function groupPicture(
   jid: string,
   { getProfilePicUrl, options }: MessageFromContentOptions,
@@ -210,7 +211,7 @@ async function eventMessage(
   }
 }
 
-/** Phones tell polls of one choice, and polls for a whole community, by the member that holds them. */
+/** Phones recognise single-choice and community polls by the field that holds them. */
 function pollMessage({
   name,
   values,
@@ -232,13 +233,13 @@ function pollMessage({
   return { [kind]: poll, messageContextInfo: { messageSecret: messageSecret ?? randomBytes(32) } }
 }
 
-/** What a stored message said, without the quotes and mentions it said it with. */
+/** A copy of a message's content for forwarding, without its quote and mentions. */
 export function generateForwardMessageContent({ message, key }: WAMessage, forceForward = false): proto.Message {
   const original = normalizeMessageContent(message)
   if (!getContentType(original)) throw refuse('no content in message')
 
   const copy = proto.Message.decode(proto.Message.encode(original!).finish())
-  // With this key others could read what the author says in the group where it was said
+  // Forwarding the sender key would let others decrypt the author's messages in the original group
   delete copy.senderKeyDistributionMessage
   if (copy.conversation != null) {
     copy.extendedTextMessage = { text: copy.conversation }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TimeMs } from '../../Defaults/constants'
 import { MessageRetryManager, RetryReason } from './message-retry-manager'
 
-/** The caches read the clock no more often than they must. */
+/** The LRU caches read the clock only at intervals. */
 const CACHE_PRECISION_MS = 10
 
 let manager: MessageRetryManager

@@ -3,7 +3,7 @@ import { TimeMs } from '../../Defaults/constants'
 import type { Logger } from '../../Types/logger'
 import type { MessageContent } from '../../Types/message'
 
-/** Why a device asks for a message again, as its receipt says. */
+/** The error code in a retry receipt. */
 export enum RetryReason {
   UnknownError,
   SignalErrorNoSession,
@@ -21,7 +21,7 @@ export enum RetryReason {
   StatusRevokeDelay,
 }
 
-/** The two sides no longer share a session. */
+/** These mean that the two sides' sessions have diverged. */
 const MAC_ERROR_CODES: ReadonlySet<RetryReason> = new Set([
   RetryReason.SignalErrorInvalidMessage,
   RetryReason.SignalErrorBadMac,
@@ -29,11 +29,11 @@ const MAC_ERROR_CODES: ReadonlySet<RetryReason> = new Set([
 
 const RECENT_MESSAGES_SIZE = 512
 const RECENT_PEER_REQUESTS_SIZE = 128
-/** Retry receipts go out at four a second, so nobody can evict a counter within its TTL. */
+/** By default retry receipts go out at four a second, so nobody can evict a counter within its TTL. */
 const RETRY_HISTORY_SIZE = 5000
 const RECREATE_SESSION_TIMEOUT = TimeMs.Hour
 const PHONE_REQUEST_DELAY = 3000
-/** No JID and no message id holds it. */
+/** Occurs in no JID and no message id. */
 const MESSAGE_KEY_SEPARATOR = '\0'
 
 export interface RecentMessage {
@@ -51,11 +51,11 @@ const noStatistics = () => ({
 })
 
 /**
- * What one socket remembers of messages that somebody could not read: recently sent ones, to send them again; how often
- * that was tried; and what is still to be asked of the own phone.
+ * One socket's retry state: recently sent messages, to answer retry receipts; retry counters; and pending resend
+ * requests to our own phone.
  */
 export class MessageRetryManager {
-  /** By message id, the key of the latest recent message that has it. */
+  /** From a message id to the key of its latest entry in `recentMessagesMap`. */
   readonly messageKeyIndex = new Map<string, string>()
   readonly recentMessagesMap = new LRUCache<string, RecentMessage>({
     max: RECENT_MESSAGES_SIZE,
@@ -63,13 +63,13 @@ export class MessageRetryManager {
     ttlAutopurge: true,
     dispose: (_, key) => this.messageKeyIndex.delete(key.slice(key.lastIndexOf(MESSAGE_KEY_SEPARATOR) + 1)),
   })
-  /** Anybody can cause requests to the own phone. Kept apart, they evict no message that a guest may ask for. */
+  /** Anybody can trigger requests to our phone. Cached apart, they evict no message that a guest may need resent. */
   readonly recentPeerRequests = new LRUCache<string, RecentMessage>({
     max: RECENT_PEER_REQUESTS_SIZE,
     ttl: 5 * TimeMs.Minute,
     ttlAutopurge: true,
   })
-  /** By JID, when its session was last given up for a new one. */
+  /** By JID, when its session was last recreated. */
   readonly sessionRecreateHistory = new LRUCache<string, number>({
     max: RETRY_HISTORY_SIZE,
     ttl: 2 * RECREATE_SESSION_TIMEOUT,
@@ -102,7 +102,7 @@ export class MessageRetryManager {
       this.recentPeerRequests.set(key, recent)
     } else {
       this.recentMessagesMap.set(key, recent)
-      // Afterwards: an entry that this one replaced has taken its index with it
+      // After the `set`: replacing an entry runs `dispose`, which deletes this index entry
       this.messageKeyIndex.set(id, key)
     }
     this.logger.debug(`Added message to retry cache: ${to}/${id}`)
@@ -120,7 +120,7 @@ export class MessageRetryManager {
     this.messageKeyIndex.delete(id)
   }
 
-  /** Decides whether a session is to be given up. Without a clear sign that it is broken, once an hour at most. */
+  /** Decides whether to recreate a session: always if it is missing or on a MAC error, otherwise at most hourly. */
   shouldRecreateSession(
     jid: string,
     hasSession: boolean,
@@ -145,7 +145,7 @@ export class MessageRetryManager {
     return { reason: '', recreate: false }
   }
 
-  /** The code in a retry receipt; one that is not known counts as an unknown error. */
+  /** The error code of a retry receipt; an unrecognised number maps to `UnknownError`. */
   parseRetryErrorCode(text: string | undefined): RetryReason | undefined {
     const code = Number.parseInt(text ?? '', 10)
     if (Number.isNaN(code)) return undefined
@@ -182,7 +182,7 @@ export class MessageRetryManager {
     this.removeRecentMessage(id)
   }
 
-  /** Stops asking for a message. Unlike `markRetryFailed`, it leaves a recent message of that id where it is. */
+  /** Stops retrying a message. Unlike `markRetryFailed`, it keeps a recent message with that id in the cache. */
   giveUpRetries(id: string): void {
     this.statistics.failedRetries++
     this.#forgetRetries(id)
@@ -193,7 +193,7 @@ export class MessageRetryManager {
     this.cancelPendingPhoneRequest(id)
   }
 
-  /** Runs the task after a while, in which the message may still arrive by itself. The task reports its own failures. */
+  /** Runs the task after a delay, in which the message may still arrive. The task must handle its own errors. */
   schedulePhoneRequest(id: string, task: () => unknown, delay = PHONE_REQUEST_DELAY): void {
     this.cancelPendingPhoneRequest(id)
     const timer = setTimeout(() => {

@@ -12,7 +12,7 @@ const key = { remoteJid: guest, fromMe: false, id: 'A1' }
 const generate = (content: AnyMessageContent, options: Partial<MessageFromContentOptions> = {}, jid = guest) =>
   generateWAMessage(jid, content, { userJid: me, upload: vi.fn(), ...options })
 
-/** The message as the other side reads it. */
+/** The message as the recipient decodes it. */
 const asRead = ({ message }: WAMessage) =>
   proto.Message.toObject(proto.Message.decode(proto.Message.encode(message!).finish()), { longs: Number })
 

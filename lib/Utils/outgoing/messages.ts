@@ -10,7 +10,7 @@ import { shouldIncludeReportingToken } from '../reporting-utils'
 import { addContext, contextOwner } from './message-context'
 import { makeMessage } from './message-kinds'
 
-/** Makes a message ready to be sent: what it says, and the record around it. */
+/** Builds a message ready for sending: its content, wrapped in a `WebMessageInfo`. */
 export async function generateWAMessage(
   jid: string,
   content: AnyMessageContent,
@@ -21,7 +21,7 @@ export async function generateWAMessage(
   return generateWAMessageFromContent(jid, message, options)
 }
 
-/** The order of the steps matters: each one works on what the ones before it have made. */
+/** The order of the steps matters: each one wraps or extends the result of the ones before. */
 export async function generateWAMessageContent(
   content: AnyMessageContent,
   options: MessageFromContentOptions,
@@ -47,7 +47,7 @@ export async function generateWAMessageContent(
   return proto.Message.fromObject({ ...message, ...(!isEmpty && { messageContextInfo }) })
 }
 
-/** Texts, replies, polls and the like say so when they don't mention everyone; these say nothing. */
+/** With mentions but no `mentionAll`, these types leave `nonJidMentions` unset, where texts and polls send 0. */
 const SILENT_KINDS: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
   'contactMessage',
   'contactsArrayMessage',
@@ -69,7 +69,7 @@ function mentionContext(message: proto.Message, { mentions, mentionAll }: AnyMes
   }
 }
 
-/** Wraps a message into the record that is sent and stored. Adds quote and expiry to the message itself. */
+/** Wraps content in the `WebMessageInfo` that is sent and stored. Adds quote and expiry to `message` in place. */
 export function generateWAMessageFromContent(
   jid: string,
   message: proto.Message,
@@ -96,7 +96,7 @@ export function generateWAMessageFromContent(
   }) as WAMessage
 }
 
-/** A quote repeats what was said, without what that message quoted itself. */
+/** A quote embeds the original content without its `contextInfo`, so quotes don't nest. */
 function quoteContext({ key, message, participant }: WAMessage, jid: string, userJid: string): proto.ContextInfo {
   const author = key.fromMe ? userJid : participant || key.participant || key.remoteJid
   const original = normalizeMessageContent(message)

@@ -9,7 +9,7 @@ import { trustCertificate } from '../../../dev/service/trust'
 import { Jimp } from '../media/jimp'
 import { getUrlInfo } from './link-preview'
 
-/** This machine's addresses that stand for the open internet. */
+/** Loopback addresses that the tests treat as public. */
 const internet = vi.hoisted(() => new Set<string>())
 vi.mock('./public-address', async importOriginal => {
   const { isPublicAddress } = await importOriginal<typeof import('./public-address')>()

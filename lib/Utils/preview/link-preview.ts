@@ -12,7 +12,7 @@ import { readPage } from './web-page'
 const THUMBNAIL_WIDTH_PX = 192
 /** For the page, its redirects and its picture together. */
 const TIME_LIMIT_MS = 3000
-/** What tells of a page stands near its beginning. */
+/** A page's metadata is near its beginning. */
 const PAGE_LIMIT = 1024 * 1024
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
@@ -21,15 +21,15 @@ export interface PreviewOptions {
   thumbnailWidth?: number
   fetchOpts?: MediaRequestOptions
   logger?: Logger
-  /** Sends the page's picture as an upload of its own, instead of a small one within the message. */
+  /** Uploads the page's picture as a high-quality thumbnail, beside the small inline one. */
   uploadImage?: MediaUploadFunction
 }
 
-/** Each page being read takes a connection and memory, and a host sends to a thousand guests at once. */
+/** Each fetch holds a connection and memory, and a host sends to a thousand guests at once. */
 const READ_AT_ONCE = 16
 const reading = new Semaphore(READ_AT_ONCE)
 
-/** Gives the preview of a web page, or nothing when the page has no title. */
+/** Returns the link preview of a page, or `undefined` if its status is not 200, it is not HTML or it has no title. */
 export async function getUrlInfo(
   text: string,
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
@@ -38,13 +38,13 @@ export async function getUrlInfo(
   return options.uploadImage ? make() : shareRecent(`page ${options.thumbnailWidth} ${text}`, make, isComplete)
 }
 
-/** What a preview lacks may be missing only for the moment: after a 503, or with a picture that came too late. */
+/** An incomplete preview may be transient (a 503, a picture that timed out), so it is cached only briefly. */
 const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || !!info.jpegThumbnail)
 
 const COMPLETE_TTL_MS = 10 * 60_000
 const INCOMPLETE_TTL_MS = 3000
 
-/** What was made of the pages and pictures seen last. Guests get the same link, or links to pages with one picture. */
+/** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
 const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
 
 function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
@@ -54,7 +54,7 @@ function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) =
   recent.set(id, made)
   made.then(
     result => isLasting(result) || recent.set(id, made, { ttl: INCOMPLETE_TTL_MS }),
-    // The next guest's may work
+    // Errors are not cached: the next attempt may work
     () => recent.delete(id),
   )
   return made
@@ -90,13 +90,13 @@ async function previewPage(
       return (await extractImageThumb(bytes, thumbnailWidth)).buffer
     })
   } catch (error) {
-    // The whole address is part of what the user wrote
+    // Only the origin: the full URL is message text, and must not be logged
     logger?.debug({ err: (error as Error).stack, url: address.origin }, 'error in generating thumbnail')
   }
   return info
 }
 
-/** Its bytes are handed over, not its address: that would be taken for a file of this device just as well. */
+/** Passes bytes on, not the URL: the media code would fetch that without the SSRF check, or open a local file. */
 async function uploadPicture(
   image: URL,
   request: PublicRequest,
@@ -104,7 +104,7 @@ async function uploadPicture(
   logger: Logger | undefined,
 ): Promise<UrlInfo['highQualityThumbnail']> {
   const bytes = await fetchPicture(image, request)
-  // With null it goes up without being opened here
+  // `jpegThumbnail: null` uploads it without decoding it here
   const content = isSmall(bytes)
     ? { image: bytes }
     : { image: bytes, jpegThumbnail: null, ...readPictureHeader(bytes)?.size }
@@ -118,7 +118,7 @@ async function fetchPicture(image: URL, request: PublicRequest): Promise<Uint8Ar
   return file.bytes
 }
 
-/** Does it unfold to so few pixels that it can be scaled here? */
+/** True if its header declares few enough pixels to decode it here. */
 function isSmall(picture: Uint8Array): boolean {
   const size = readPictureHeader(picture)?.size
   return !!size && size.width * size.height <= PIXEL_LIMIT
@@ -126,6 +126,6 @@ function isSmall(picture: Uint8Array): boolean {
 
 const isWeb = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:'
 
-/** A page may pass its visitors on between its name with and without "www.", and no further. */
+/** A page may redirect only to its own host, with or without "www.". */
 const isSameSite = (from: URL, to: URL) => bareHost(from) === bareHost(to)
 const bareHost = ({ hostname }: URL) => hostname.replace(/^www\./, '')

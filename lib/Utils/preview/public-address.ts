@@ -1,6 +1,6 @@
 import { BlockList, isIP } from 'node:net'
 
-/** Addresses of this device, its surroundings and nobody in particular. */
+/** Loopback, private, link-local, multicast and reserved ranges. */
 const NOT_PUBLIC_V4 = [
   '0.0.0.0/8',
   '10.0.0.0/8',
@@ -18,7 +18,7 @@ const NOT_PUBLIC_V4 = [
 ]
 const PUBLIC_V6 = '2000::/3'
 const NOT_PUBLIC_V6 = ['2001::/23', '2001:db8::/32', '2002::/16']
-/** Under these an IPv4 address is reached over IPv6. The second one is how many mobile networks do it. */
+/** Prefixes that embed an IPv4 address: IPv4-mapped, and NAT64, which many mobile networks use. */
 const V4_IN_V6 = ['::ffff:', '64:ff9b::']
 
 function listOf(subnets: string[]): BlockList {
@@ -41,7 +41,7 @@ const embedded = (subnets: string[]) =>
 const open = listOf([PUBLIC_V6, ...embedded(['0.0.0.0/0'])])
 const closed = listOf([...NOT_PUBLIC_V4, ...NOT_PUBLIC_V6, ...embedded(NOT_PUBLIC_V4)])
 
-/** Does this IP address belong to a machine on the open internet? */
+/** The SSRF check: true only for an IP address on the public internet. */
 export function isPublicAddress(address: string): boolean {
   const version = isIP(address)
   if (version === 4) return !closed.check(address, 'ipv4')

@@ -8,7 +8,7 @@ import { readUpTo, redirectTarget } from '../media/http-download'
 import { isPublicAddress } from './public-address'
 
 export interface WebFile {
-  /** Where it was found in the end. */
+  /** The final URL, after redirects. */
   url: URL
   contentType: string
   bytes: Buffer
@@ -20,8 +20,8 @@ export interface PublicRequest {
 }
 
 /**
- * Fetches from an address that somebody else chose. It reaches the open internet only: names are checked when the
- * connection is made, with the very IP address that it goes to. A longer file is cut at the limit.
+ * Fetches an untrusted URL. Against SSRF and DNS rebinding, the check is made at connect time, on the very IP addresses
+ * that are used. The body is truncated at `limit`. Returns `undefined` for a final status other than 200.
  */
 export async function fetchPublic(
   url: URL,
@@ -52,17 +52,17 @@ const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMes
     const address = url.hostname.replace(/^\[|\]$/g, '')
     if (isIP(address) && !isPublicAddress(address)) throw notPublic(address)
 
-    // Both refuse an address of any other kind
+    // Both throw for any other protocol
     const request = url.protocol === 'https:' ? httpsRequest : httpRequest
     const allHeaders = { ...PLAIN_REQUEST, ...headersByName(headers) }
-    // A connection that was made for somebody else hasn't been checked, so none is shared
+    // No agent: a pooled connection would bypass `lookupPublic`
     request(url, { headers: allHeaders, signal, lookup: lookupPublic, agent: false })
       .on('response', resolve)
       .on('error', reject)
       .end()
   })
 
-/** Some hosts have nothing to say to a client without a name. */
+/** Some hosts refuse a request without a User-Agent. */
 const PLAIN_REQUEST = { 'user-agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)', 'accept-encoding': 'identity' }
 
 const notPublic = (host: string) => new Error(`${host} is not on the open internet`)

@@ -1,19 +1,19 @@
 import { setImmediate } from 'node:timers/promises'
 
-/** What a page says of itself to those who link to it. */
+/** A page's metadata for link previews. */
 export interface PageSummary {
   title?: string
   description?: string
-  /** Addresses as the page gives them, maybe relative to it. */
+  /** Image URLs as in the page, possibly relative. */
   images: string[]
 }
 
 /** The parser's work on a tag grows with its depth, so a page that only nests would take quadratic time. */
 const MAX_DEPTH = 512
-/** The event loop gets a turn after so many characters. */
+/** Parsing yields to the event loop after this many characters. */
 const SLICE_LENGTH = 16 * 1024
 
-/** Reads title and meta tags. Pages come from anyone, so this takes time in proportion to the page at worst. */
+/** Reads the title and meta tags. Pages are untrusted, so this takes linear time at worst. */
 export async function readPage(bytes: Uint8Array, contentType: string, signal?: AbortSignal): Promise<PageSummary> {
   const { Parser } = await import('htmlparser2')
   const facts = new Map<string, string>()
@@ -67,7 +67,7 @@ function decode(bytes: Uint8Array, contentType: string): string {
 
 const MAX_LENGTH = 1000
 
-/** With single blanks, and not without end. */
+/** Collapses whitespace and truncates. */
 function asShown(text: string): string {
   const tidy = text
     .slice(0, 10 * MAX_LENGTH)

@@ -8,7 +8,7 @@ export async function storeSharedKeys(
   { message, context }: Processing,
 ): Promise<void> {
   const { keyStore, logger, ev } = context
-  // A key without data would stand in the way of a good one
+  // A key without data would overwrite a good one
   const shared = (appStateSyncKeyShare?.keys ?? []).flatMap(({ keyId, keyData }) =>
     keyId?.keyId?.length && keyData?.keyData?.length ? [{ id: toBase64(keyId.keyId), keyData }] : [],
   )
@@ -18,7 +18,7 @@ export async function storeSharedKeys(
   const newKeys = shared.map(({ id }) => id)
   logger.info({ newAppStateSyncKeyId: newest.id, newKeys }, 'injecting new app state sync keys')
   const rows = Object.fromEntries(shared.map(({ id, keyData }) => [id, keyData]))
-  // After a resync that is under way: it may yet park a collection, which the update below must find
+  // Waits for a running resync: it may yet park a collection, which the update below must find
   await withAppState(keyStore, () => keyStore.set({ 'app-state-sync-key': rows }))
   ev.emit('creds.update', { myAppStateKeyId: newest.id })
 }

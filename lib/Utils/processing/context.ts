@@ -8,9 +8,9 @@ import type { SignalRepository } from '../../Types/signal'
 
 /** What the processing of a message needs of its socket. */
 export interface MessageProcessingContext extends Pick<SocketConfig, 'options' | 'getMessage'> {
-  /** The message announces history that this socket wants. */
+  /** True if this socket wants the history that the message announces. */
   shouldProcessHistoryMsg: boolean
-  /** Messages whose content the phone was asked for, by id. */
+  /** By id, the messages for which a placeholder resend was requested from the phone. */
   placeholderResendCache: CacheStore
   ev: { emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]): unknown }
   creds: AuthenticationCreds
@@ -21,15 +21,15 @@ export interface MessageProcessingContext extends Pick<SocketConfig, 'options' |
   ended?: AbortSignal
 }
 
-/** A message under way, with what it changes in its chat. */
+/** A message being processed, with the chat update that it causes. */
 export interface Processing {
   message: WAMessage
-  /** The change, for the steps to add to. The app hears of it at the end. */
+  /** Handlers add to it; it is emitted as 'chats.update' at the end. */
   chat: ChatUpdate & { id: string }
   context: Required<MessageProcessingContext>
 }
 
-/** Does what one type of protocol message asks. */
+/** Handles one type of protocol message. */
 export type ProtocolHandler = (
   protocolMessage: proto.Message.ProtocolMessage,
   processing: Processing,

@@ -5,7 +5,7 @@ import type { MessageProcessingContext, Processing } from './context'
 import { decryptEventResponse } from './secret-answers'
 import type { EventAnswer } from './tallies'
 
-/** A guest says whether they come. Only who has the invitation can read it. */
+/** Decrypts a guest's RSVP with the secret of the event message, and emits it as an update of that message. */
 export async function receiveEventResponse(
   sealed: proto.Message.EncEventResponseMessage,
   { message, context }: Processing,

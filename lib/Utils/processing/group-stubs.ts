@@ -26,7 +26,7 @@ const SETTINGS = new Map<Stub, (value: string | undefined) => Partial<GroupMetad
   [Stub.GROUP_MEMBERSHIP_JOIN_APPROVAL_MODE, value => ({ joinApprovalMode: value === 'on' })],
 ])
 
-/** A change to a group stands in its chat as a message without content, whose parameters tell what it was. */
+/** A group change arrives as a stub: a message without content, whose stub type and parameters describe the change. */
 export function processGroupStub({ message, chat, context }: Processing): void {
   const { ev, creds } = context
   const { key, messageStubType, messageStubParameters } = message

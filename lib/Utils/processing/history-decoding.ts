@@ -2,14 +2,14 @@ import { setImmediate } from 'node:timers/promises'
 import { proto, splitRecords } from '../../../ZIZidur'
 import type { Logger } from '../../Types/logger'
 
-/** Nothing else runs while records are decoded, so there is a pause after so many milliseconds. */
+/** Decoding blocks the event loop, so it yields after this many milliseconds. */
 const TURN_MS = 10
 
-/** The fields that hold nearly all of a history. */
+/** The numbers of the protobuf fields that hold nearly all of a history. */
 const CONVERSATIONS_IN_HISTORY = 2
 const MESSAGES_IN_CONVERSATION = 2
 
-/** Decodes a history message by message. One that is broken is missing, and the others are there. */
+/** Decodes a history chunk message by message. A malformed message or conversation is skipped. */
 export async function decodeHistory(bytes: Uint8Array, logger?: Logger): Promise<proto.HistorySync> {
   let turnEnd = performance.now() + TURN_MS
   let broken = 0

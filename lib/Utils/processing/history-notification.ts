@@ -7,7 +7,7 @@ import { untilEnded } from '../media/http-download'
 import type { Processing } from './context'
 import { downloadAndProcessHistorySyncNotification } from './history'
 
-/** The phone has a chunk of the account's history for this device. */
+/** Downloads the history chunk that the phone announces, stores its mappings and tokens, and emits it. */
 export async function receiveHistory(
   { historySyncNotification: notification }: proto.Message.ProtocolMessage,
   { message, context }: Processing,
@@ -48,7 +48,7 @@ export async function receiveHistory(
   ev.emit('messaging-history.set', { ...history, isLatest, chunkOrder, peerDataRequestSessionId })
 }
 
-/** A new device learns the tokens of the account's contacts from their chats. Newer ones that it has stay. */
+/** A new device gets its trusted-contact tokens from the history's chats. Newer stored ones are kept. */
 async function storeTcTokensFromHistorySync(
   chats: Chat[],
   { signalRepository, keyStore, logger }: Processing['context'],
@@ -62,7 +62,7 @@ async function storeTcTokensFromHistorySync(
   })
   if (!found.length) return
 
-  // One question for all, since the service may have to answer it
+  // One batched lookup, since it may query the service
   const pns = found.map(({ jid }) => jid).filter(jid => !isLidUser(jid))
   const lids = new Map((await signalRepository.lidMapping.getLIDsForPNs(pns))?.map(({ pn, lid }) => [pn, lid]))
   const candidates = found.map(({ jid, ...token }) => ({ ...token, storageJid: lids.get(jid) ?? jid }))

@@ -97,7 +97,7 @@ it('tells of chats, their contacts and both addresses of a user', () => {
   expect(process(NON_BLOCKING_DATA)).toMatchObject(nothing)
 })
 
-/** What a device that gets the history in these pieces tells its app, and what it keeps. */
+/** The history events that a device emits for these chunks, and what it stores. */
 async function receive(pieces: { conversations: proto.Conversation[]; asFile: boolean }[], syncType = RECENT) {
   const { context, creds, rows, learned } = scriptedContext()
   const ev = makeEventBuffer(context.logger)
@@ -138,7 +138,7 @@ it('gives the same events however the history is cut, within messages or as file
   expect(onDemand).toMatchObject({ histories: [{ isLatest: false }], recorded: 0 })
 })
 
-/** The media host gives these pieces, one every so many seconds, and never ends. Tells whether it may forget them. */
+/** Stubs `fetch` to serve these chunks at intervals and never end. Returns a check for whether it was aborted. */
 function serve(pieces: Uint8Array[], seconds = 0): () => boolean | undefined {
   let request: AbortSignal | undefined
   const fetch = async (_url: unknown, { signal }: { signal: AbortSignal }) => {

@@ -18,16 +18,16 @@ import { normalizeMessageContent } from '../records/message-records'
 import { decodeHistory } from './history-decoding'
 
 /**
- * After pairing, the phone sends the account's history in chunks. A notification tells of each: it holds a small chunk
- * itself, and says of a large one where its file is.
+ * After pairing, the phone sends the account's history in chunks, each announced by a notification. A small chunk is
+ * inline; a large one is a media file.
  */
 type HistoryNotification = proto.Message.HistorySyncNotification
 
 export type ProcessedHistory = HistorySet & Required<Pick<HistorySet, 'lidPnMappings' | 'pastParticipants'>>
 
-/** Messages wait while a chunk is fetched. */
+/** Incoming messages are blocked while a chunk downloads. */
 const DOWNLOAD_LIMIT_MS = 5 * TimeMs.Minute
-/** What a chunk may become when it is inflated. The phone cuts the history into chunks of a few megabytes. */
+/** The limit on a chunk's inflated size. The phone cuts the history into chunks of a few megabytes. */
 const LARGEST_CHUNK = 64 * 1024 * 1024
 
 export const getHistoryMsg = (message: proto.Message | null | undefined): HistoryNotification | undefined =>
@@ -73,7 +73,7 @@ async function inflate(compressed: Readable): Promise<Buffer> {
 const { INITIAL_BOOTSTRAP, RECENT, FULL, ON_DEMAND, PUSH_NAME } = proto.HistorySync.HistorySyncType
 const WITH_CONVERSATIONS: ReadonlySet<number> = new Set([INITIAL_BOOTSTRAP, RECENT, FULL, ON_DEMAND])
 
-/** What the app is told of a chunk. The chunk's records become the app's. */
+/** Turns a chunk into the payload of 'messaging-history.set'. It mutates and reuses the chunk's objects. */
 export function processHistoryMessage(history: proto.HistorySync, logger?: Logger): ProcessedHistory {
   const syncType = history.syncType ?? INITIAL_BOOTSTRAP
   const progress = history.progress ?? null
@@ -104,7 +104,7 @@ export function processHistoryMessage(history: proto.HistorySync, logger?: Logge
 function addConversation(result: ProcessedHistory, conversation: proto.Conversation): void {
   const { id, displayName, name, username, lidJid, accountLid, pnJid } = conversation
   if (!id) return
-  // A record without its message, or a message without its key, tells nothing
+  // Entries without a message or a key are dropped
   const messages = (conversation.messages ?? []).flatMap(({ message }) => (message?.key ? [message as WAMessage] : []))
 
   const contact: Contact = {
@@ -124,7 +124,7 @@ function addConversation(result: ProcessedHistory, conversation: proto.Conversat
     const verifiedName = BUSINESS_STUBS.has(messageStubType) && messageStubParameters?.[0]
     if (verifiedName) result.contacts.push({ id: key.participant || key.remoteJid || id, verifiedName })
   }
-  // All messages go out in one list. The chat shows one of them
+  // All messages are emitted in one list. The chat keeps only the first
   delete conversation.messages
   const [first] = messages
   const received = messages.find(({ key }) => !key.fromMe)
@@ -137,13 +137,13 @@ function addConversation(result: ProcessedHistory, conversation: proto.Conversat
   for (const message of messages) result.messages.push(message)
 }
 
-/** With these a business tells its name. */
+/** Stubs whose first parameter is a business's verified name. */
 const BUSINESS_STUBS: ReadonlySet<unknown> = new Set([
   WAMessageStubType.BIZ_PRIVACY_MODE_TO_FB,
   WAMessageStubType.BIZ_PRIVACY_MODE_TO_BSP,
 ])
 
-/** The receipts of what the account sent can name the reader by phone number. */
+/** The receipts of messages that we sent can reveal the recipient's PN. */
 const extractPnFromMessages = (messages: WAMessage[]) =>
   messages
     .filter(({ key }) => key.fromMe)

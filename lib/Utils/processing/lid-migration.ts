@@ -2,7 +2,7 @@ import { longToString, proto } from '../../../ZIZidur'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { Processing } from './context'
 
-/** The phone tells the LIDs of phone numbers. The sessions with their users move to the new addresses. */
+/** Stores the PN-to-LID mappings that the phone sends, and migrates those users' sessions to their LIDs. */
 export async function migrateToLids(
   { lidMigrationMappingSyncMessage }: proto.Message.ProtocolMessage,
   { context }: Processing,

@@ -22,7 +22,7 @@ const silent: Logger = {
   error: skip,
 }
 
-/** Turns a message that everyone has heard of into the events that follow from it. */
+/** Emits the events that follow from a message, after its 'messages.upsert'. */
 export async function processMessage(message: WAMessage, context: MessageProcessingContext): Promise<void> {
   const { creds, ev, logger = silent, ended = new AbortController().signal } = context
   const chat: Processing['chat'] = { id: jidNormalizedUser(getChatId(message.key)) }

@@ -9,7 +9,7 @@ import { receiveResentMessages } from './resent-messages'
 
 const { Type } = proto.Message.ProtocolMessage
 
-/** These steer what this device knows. Only the own account may send them. */
+/** These change the device's own state, so they are accepted only from our own account. */
 const SELF_ONLY_TYPES: ReadonlySet<unknown> = new Set([
   Type.HISTORY_SYNC_NOTIFICATION,
   Type.APP_STATE_SYNC_KEY_SHARE,
@@ -62,7 +62,7 @@ function edit(
   context.ev.emit('messages.update', [{ key: { ...message.key, id: edited.id }, update }])
 }
 
-/** Null turns disappearing messages off. */
+/** A `null` expiration turns disappearing messages off. */
 function setDisappearing({ ephemeralExpiration }: proto.Message.ProtocolMessage, { message, chat }: Processing): void {
   chat.ephemeralSettingTimestamp = toNumber(message.messageTimestamp)
   chat.ephemeralExpiration = ephemeralExpiration || null

@@ -4,7 +4,7 @@ import type { MessageProcessingContext, Processing } from './context'
 
 type Result = proto.Message.PeerDataOperationRequestResponseMessage.PeerDataOperationResult
 
-/** The phone gives the content of messages that this device could not read. */
+/** The phone's response to a placeholder resend request: the content of messages that we could not decrypt. */
 export async function receiveResentMessages(
   { peerDataOperationRequestResponseMessage: response }: proto.Message.ProtocolMessage,
   { context }: Processing,
@@ -37,7 +37,7 @@ async function resentMessage(
   const asked = await placeholderResendCache.get<WAMessage | true>(id)
   await placeholderResendCache.del(id)
   if (typeof asked !== 'object') return resent as WAMessage
-  // What the stanza told of the message, such as the sender's other address, the phone doesn't send again
+  // Keep the stanza's metadata, such as the sender's alternate JID, which the phone doesn't resend
   const { message, messageTimestamp } = resent
   return Object.assign(asked, { message }, messageTimestamp && { messageTimestamp })
 }

@@ -11,7 +11,7 @@ const asker = '100@s.whatsapp.net'
 const guest = '200@s.whatsapp.net'
 const secret = randomBytes(32)
 
-/** As the guest's phone does it, step by step. */
+/** Encrypts as the guest's phone does, with HKDF written out. */
 function seal(answer: Uint8Array, label: string) {
   const hmac = (key: Uint8Array, data: Uint8Array) => createHmac('sha256', key).update(data).digest()
   const info = Buffer.concat([id, asker, guest, label].map(part => Buffer.from(part)))

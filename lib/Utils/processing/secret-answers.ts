@@ -1,7 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import { aesDecryptGCM, hkdf } from '../common/crypto'
 
-/** An answer to a poll or an event. Only who has the message that asked can open it. */
+/** A poll vote or an event response, encrypted under the message secret of the poll or event. */
 export interface EncryptedAnswer {
   encPayload?: Uint8Array | null
   encIv?: Uint8Array | null
@@ -60,7 +60,7 @@ interface Question {
   author: string
 }
 
-/** Both addresses must be written exactly as the author of the answer wrote them. */
+/** Both JIDs go into the key derivation, so they must be in exactly the form that the responder used. */
 function openAnswer({ encPayload, encIv }: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
   const key = hkdf(secret, 32, { info: id + asker + author + label })
   const bytes = encPayload ?? new Uint8Array()

@@ -9,8 +9,8 @@ export interface PollTally {
 }
 
 /**
- * Who chose what, in the poll's order. A vote names its options by their digests; one that belongs to no option has an
- * entry of its own at the end. Nobody counts twice for one option.
+ * The voters of each option, in the poll's order. A vote names options by their SHA-256; a hash that matches none gets
+ * an "Unknown" entry at the end. Nobody counts twice for one option.
  */
 export function getAggregateVotesInPollMessage(
   { message, pollUpdates }: Pick<WAMessage, 'message' | 'pollUpdates'>,
@@ -42,7 +42,7 @@ export interface EventTally {
   responders: string[]
 }
 
-/** An answer as it arrives holds the answer itself under a name of its own; the stored record has another one for it. */
+/** An emitted event response has its content in `response`; a stored one has it in `eventResponseMessage`. */
 export type EventAnswer = proto.EventResponse & { response?: proto.Message.EventResponseMessage | null }
 
 export function getAggregateResponsesInEventMessage(

@@ -10,7 +10,7 @@ import type { MessageProcessingContext } from './context'
 export function scriptedContext(overrides: Partial<MessageProcessingContext> = {}) {
   const logger = pino({ level: 'silent' })
   const creds = { ...initAuthCreds(), me: { id: '100:7@s.whatsapp.net', lid: '1000:7@lid' } }
-  /** What the app heard, in order. */
+  /** The emitted events, in order. */
   const heard: Partial<ZodadezEventMap>[] = []
   /** What was stored, by type and id. */
   const rows = new Map<string, unknown>()
@@ -22,7 +22,7 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
       }
     },
   }
-  /** Mappings and migrations of sessions, in order. */
+  /** Stored LID mappings and session migrations, in order. */
   const learned: unknown[] = []
   const signalRepository = {
     lidMapping: {

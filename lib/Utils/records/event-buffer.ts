@@ -11,9 +11,9 @@ import {
   makeBufferData,
 } from './event-consolidation'
 
-/** The longest that events are held back when nobody flushes. */
+/** The longest that events stay buffered when nobody flushes. */
 const BUFFER_TIMEOUT_MS = 30_000
-/** How long after the last buffered function the events go out. */
+/** The delay before the flush, once no buffered function is running. A further call does not restart it. */
 const DEBOUNCE_MS = 100
 const MAX_HISTORY_CACHE_SIZE = 10_000
 const LISTENER_FAILED = 'a listener of an event failed'
@@ -22,15 +22,15 @@ type EventMap = Partial<ZodadezEventMap>
 type Listener = (payload: never) => void
 export type EventBatchHandler = (events: EventMap) => void | Promise<void>
 
-/** The socket's emitter. While it buffers, a burst of related events becomes one of each kind. */
+/** The socket's emitter. While it buffers, a burst of related events is merged into one of each kind. */
 export interface EventBuffer extends Omit<EventEmitter, 'removeAllListeners'> {
-  /** Without a name, nothing that listens now or later by name is called again. */
+  /** Without an event name, it also removes the `process` handlers, and later `on` calls have no effect. */
   removeAllListeners(event?: ZodadezEvent): void
-  /** Hears every delivery as a whole. Gives what takes the handler off again. */
+  /** Calls the handler with each batch of events as a whole. Returns a function that unsubscribes it. */
   process(handler: EventBatchHandler): () => void
   isBuffering(): boolean
   buffer(): void
-  /** Ends all buffering, whoever began it. */
+  /** Emits what is buffered and ends buffering, whoever began it. Returns false if it was not buffering. */
   flush(): boolean
   createBufferedFunction<A extends unknown[], T>(work: (...args: A) => Promise<T>): (...args: A) => Promise<T>
   destroy(): void
@@ -53,7 +53,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
   let safetyTimer: NodeJS.Timeout | undefined
   let debounceTimer: NodeJS.Timeout | undefined
 
-  /** Calls everyone who listens. One who throws keeps nothing from the others; the first failure comes at the end. */
+  /** Calls all listeners, even if one throws; the first error is rethrown at the end, the others are logged. */
   function deliver(events: EventMap): void {
     const failures: unknown[] = []
     for (const [event, payload] of Object.entries(events)) {
@@ -110,7 +110,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
       historyCache.clear()
     }
 
-    // The fresh record stands before anyone hears of the old one: listeners may emit
+    // Swap in a fresh buffer before delivering the old one: listeners may emit
     const held = data
     data = makeBufferData()
     data.waitingChatUpdates = held.waitingChatUpdates
@@ -128,7 +128,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     }
   }
 
-  /** Upserts of one type are held at a time: those of another type go out first. */
+  /** The buffer holds upserts of one type at a time. Removes and returns those of another type, to be emitted first. */
   function takeOtherUpserts(type: string): EventMap | undefined {
     const bufferedType = data.messageUpserts.values().next().value?.type
     if (!bufferedType || bufferedType === type) return undefined
@@ -165,7 +165,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     },
 
     on(event, listener) {
-      // Whoever waits for an event that can't come any more should know at once
+      // Fail fast, or the caller would wait for an event that can no longer come
       if (destroyed.aborted)
         throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
       if (heardByName) listeners.set(event, [...(listeners.get(event) ?? []), listener])

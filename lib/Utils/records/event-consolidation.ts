@@ -12,7 +12,7 @@ import {
   updateMessageWithReceipt,
 } from './message-records'
 
-/** The events that can be held back and merged. All others must be heard at once. */
+/** The events that can be buffered and merged. All others are emitted at once. */
 export const BUFFERABLE_EVENT = [
   'messaging-history.set',
   'chats.upsert',
@@ -53,7 +53,7 @@ export const makeBufferData = (): BufferedEvents => ({
 })
 
 interface Context {
-  /** What earlier history sets have delivered. The phone repeats itself from chunk to chunk. */
+  /** The ids that earlier history sets have delivered. The phone repeats entries from chunk to chunk. */
   historyCache: Set<string>
   logger: Logger
 }
@@ -62,7 +62,7 @@ type MergeRules = {
   [E in BufferableEvent]: (data: BufferedEvents, payload: ZodadezEventMap[E], context: Context) => void
 }
 
-/** How each event joins what is held. A later full record takes in earlier partial ones, a delete cancels them. */
+/** How each event is merged into the buffer. An upsert absorbs earlier updates, a delete cancels them. */
 const mergeRules: MergeRules = {
   'messaging-history.set'(data, payload, context) {
     const { historySets } = data
@@ -217,7 +217,7 @@ const mergeRules: MergeRules = {
   },
 }
 
-/** Merges one event into what is held. The records of the payload become the buffer's own. */
+/** Merges one event into the buffer, which takes ownership of the payload's objects and may mutate them. */
 export function append<E extends BufferableEvent>(
   data: BufferedEvents,
   historyCache: Set<string>,
@@ -228,7 +228,7 @@ export function append<E extends BufferableEvent>(
   mergeRules[event](data, payload, { historyCache, logger })
 }
 
-/** One event of each kind for all that is held, in the order in which listeners should hear them. */
+/** One event of each kind for the buffer's contents, in the order in which they are emitted. */
 export function consolidateEvents(data: BufferedEvents): Partial<ZodadezEventMap> {
   const { empty, chats, contacts, messages, ...about } = data.historySets
   const upserts = [...data.messageUpserts.values()]
@@ -267,7 +267,7 @@ export const stringifyMessageKey = ({ remoteJid, id, fromMe }: WAMessageKey): st
 
 // Chats
 
-/** Unread counts count up; a negative one marks the chat as unread by hand, null takes such a mark back. */
+/** Merges into `held`. Unread counts add up; a negative one means "marked as unread", and `null` clears that mark. */
 function concatChats<T extends ChatUpdate>(held: T, incoming: ChatUpdate): T {
   const before = held.unreadCount
   Object.assign(held, incoming)
@@ -278,12 +278,12 @@ function concatChats<T extends ChatUpdate>(held: T, incoming: ChatUpdate): T {
   return held
 }
 
-/** A waiting update is applied after the plain ones that overtook it, and must not undo them. */
+/** A conditional update is applied after the plain ones that overtook it, and must not undo them. */
 function supersede(older: ChatUpdate, newer: ChatUpdate): void {
   for (const field of Object.keys(newer) as (keyof ChatUpdate)[]) delete older[field]
 }
 
-/** A full chat takes in the updates that came before it, but none whose condition says no or can't tell yet. */
+/** Merges earlier updates into a full chat. A conditional one is dropped if false, and keeps waiting if `undefined`. */
 function absorbChatUpdates(data: BufferedEvents, chat: Chat, logger: Logger): void {
   const chatId = chat.id ?? ''
   let merged = data.chatUpdates.get(chatId)
@@ -304,7 +304,7 @@ function absorbChatUpdates(data: BufferedEvents, chat: Chat, logger: Logger): vo
   Object.assign(chat, concatChats(merged, chat))
 }
 
-/** A message that was read before anyone heard of it must not count as unread. */
+/** A message that was read while still in the buffer must not count as unread. */
 function countAsRead({ chatUpdates, chatUpserts }: BufferedEvents, message: WAMessage, logger: Logger): void {
   const chatId = message.key.remoteJid ?? ''
   const chat = chatUpdates.get(chatId) ?? chatUpserts.get(chatId)
@@ -319,7 +319,7 @@ function countAsRead({ chatUpdates, chatUpserts }: BufferedEvents, message: WAMe
 
 const authorInChat = ({ fromMe, participant }: WAMessageKey) => (fromMe ? '' : participant || '')
 
-/** An edit names its message by the id alone: in a group anyone could put words into another member's mouth. */
+/** An edit names its target by id alone, so in a group anyone could forge an edit of another member's message. */
 const isForeignEdit = ({ key, update }: MessageUpdate, message: { key: WAMessageKey }): boolean =>
   Boolean(update.message?.editedMessage) && authorInChat(key) !== authorInChat(message.key)
 
@@ -338,7 +338,7 @@ function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: 
 
 // History
 
-/** Notes an id of the history and tells whether it is the first time. */
+/** Adds an id to the history cache, and returns whether it was new. */
 function isNew({ historyCache }: Context, id: string): boolean {
   const known = historyCache.has(id)
   historyCache.add(id)
@@ -356,7 +356,7 @@ function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): v
   }
 }
 
-/** A contact that was delivered before comes again only if it brings a name. */
+/** A contact that was emitted before is emitted again only if it brings a name. */
 function mergeHistoryContact({ historySets }: BufferedEvents, contact: Contact, context: Context): void {
   const held = historySets.contacts.get(contact.id)
   if (held) {
@@ -366,7 +366,7 @@ function mergeHistoryContact({ historySets }: BufferedEvents, contact: Contact, 
   }
 }
 
-/** One entry a group, each former member once for every time they left. */
+/** One entry per group, with each former member once for every time they left. */
 function mergePastParticipants(entries: proto.PastParticipants[]): proto.PastParticipants[] {
   const groups = new Map<string, { entry: proto.PastParticipants; members: Map<string, proto.PastParticipant> }>()
   for (const entry of entries) {

@@ -23,7 +23,7 @@ it('names users alone, on the server where they are known', () => {
 
 it('turns what a reaction or vote is about to the own point of view', () => {
   const chat = '200@s.whatsapp.net'
-  /** Who sent it, the target as they wrote it, and as it is seen here. */
+  /** Who sent it, the target key as they wrote it, and the key from our perspective. */
   const cases: [fromMe: boolean, target: proto.MessageKey, seen: proto.MessageKey][] = [
     [false, { remoteJid: '100@s.whatsapp.net' }, { fromMe: true, remoteJid: chat, participant: '' }],
     [

@@ -14,11 +14,11 @@ import {
 } from '../../WABinary/jid-utils'
 import { normalizeMessageContent } from './message-records'
 
-/** Brings a fresh message into the form that all behind it rely on: addresses of users, and targets as seen from here. */
+/** Normalises a received message in place: JIDs without device, reaction and vote targets from our perspective. */
 export function cleanMessage({ key, message }: Pick<WAMessage, 'key' | 'message'>, meId: string, meLid?: string): void {
   key.remoteJid = userAddress(key.remoteJid)
   key.participant = userAddress(key.participant)
-  // The own devices see what the message is about as this one does
+  // Our other devices already write target keys from our perspective
   if (key.fromMe) return
   const { reactionMessage, pollUpdateMessage } = normalizeMessageContent(message) ?? {}
   for (const target of [reactionMessage?.key, pollUpdateMessage?.pollCreationMessageKey]) {
@@ -26,14 +26,14 @@ export function cleanMessage({ key, message }: Pick<WAMessage, 'key' | 'message'
   }
 }
 
-/** The user alone; whoever is hosted counts as themselves. */
+/** The JID without its device; a hosted JID maps to the ordinary PN or LID. */
 function userAddress(jid: string | null | undefined): string {
   if (isHostedPnUser(jid)) return jidEncode(jidDecode(jid)?.user, USER_SERVER)
   if (isHostedLidUser(jid)) return jidEncode(jidDecode(jid)?.user, 'lid')
   return jidNormalizedUser(jid)
 }
 
-/** The sender says "from me" of their own messages, and names the chat by the other side. */
+/** The sender's key has `fromMe` on their own messages, and our JID as the chat. Flips it to our perspective. */
 function seeFromHere(target: proto.MessageKey, outer: WAMessageKey, me: (string | undefined)[]): void {
   const author = target.participant || target.remoteJid
   target.fromMe = !target.fromMe && me.some(jid => isSameUser(jid, author))
@@ -41,7 +41,7 @@ function seeFromHere(target: proto.MessageKey, outer: WAMessageKey, me: (string 
   target.participant ||= outer.participant
 }
 
-/** The chat in which a message stands. What someone sends to a broadcast list stands in their own chat. */
+/** The chat that a message belongs to. One received through a broadcast list belongs to the chat with its sender. */
 export function getChatId({ remoteJid, participant, fromMe }: WAMessageKey): string {
   if (!remoteJid) {
     throw new StatusError('Cannot derive chat id: message key is missing remoteJid', {

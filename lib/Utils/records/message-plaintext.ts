@@ -7,16 +7,16 @@ export const encodeMessage = (message: MessageContent): Uint8Array => proto.Mess
 /** A newsletter is not encrypted, so its messages carry no padding. */
 export const encodeNewsletterMessage = encodeMessage
 
-/** What is encrypted for a device: the message, padded so that its length says little. */
+/** The plaintext that is encrypted for a device: the message, with random padding to obscure its length. */
 export const encodeWAMessage = (message: MessageContent): Uint8Array => writeRandomPadMax16(encodeMessage(message))
 
-/** Appends 1 to 16 bytes, each of which says how many there are. */
+/** Appends 1 to 16 bytes of PKCS #7-style padding, of random length. */
 export function writeRandomPadMax16(bytes: Uint8Array): Uint8Array {
   const length = (randomBytes(1)[0]! & 0x0f) + 1
   return Buffer.concat([bytes, Buffer.alloc(length, length)])
 }
 
-/** Senders fill the pad as they like; only its last byte counts. */
+/** Senders fill the padding as they like; only its last byte, the length, is read. */
 export function unpadRandomMax16(padded: Uint8Array): Uint8Array {
   const length = padded.at(-1)
   if (length === undefined) throw new Error('unpadPkcs7 given empty bytes')

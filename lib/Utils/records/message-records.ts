@@ -2,7 +2,7 @@ import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { getKeyAuthor } from '../common/generics'
 
-/** What the event buffer and the message layers both ask of a message. Imports no layer, so that all of them can. */
+/** Message helpers shared by the event buffer and the socket layers. Imports no layer, so that all can import it. */
 
 /** Wrappers around the real content, in the order in which they are looked for. */
 const WRAPPERS = [
@@ -20,7 +20,7 @@ const MOST_WRAPPERS = 5
 
 type Content = proto.Message | null | undefined
 
-/** The content without its wrappers. A sender could nest them without end, so it opens a few and no more. */
+/** Unwraps the content. The depth is bounded, since a sender could nest wrappers without end. */
 export function normalizeMessageContent(content: Content): proto.Message | undefined {
   let inner = content
   for (let depth = 0; inner && depth < MOST_WRAPPERS; depth++) {
@@ -32,8 +32,8 @@ export function normalizeMessageContent(content: Content): proto.Message | undef
 }
 
 /**
- * The member that holds what the user sees; a bare sender key or context is no content. Of several, it is the one with
- * the lowest field number.
+ * The name of the field that holds the content; a sender key or context info is not content. Of several, it is the one
+ * with the lowest field number.
  */
 export function getContentType(content: Content): keyof proto.Message | undefined {
   const kinds = (Object.keys(content ?? {}) as (keyof proto.Message)[]).filter(
@@ -43,12 +43,12 @@ export function getContentType(content: Content): keyof proto.Message | undefine
       content?.[name] != null,
   )
   if (kinds.length < 2) return kinds[0]
-  // `toObject` gives the fields in the order of their numbers
+  // `toObject` returns the fields in field-number order
   const ordered = proto.Message.toObject(Object.fromEntries(kinds.map(name => [name, {}])))
   return Object.keys(ordered)[0] as keyof proto.Message | undefined
 }
 
-/** The content with whatever stands around it taken away: wrappers, and buttons that a business put under it. */
+/** The content without its wrappers, and without a business's buttons or template. */
 export function extractMessageContent(content: Content): proto.Message | undefined {
   const inner = normalizeMessageContent(content)
   const { buttonsMessage, templateMessage } = inner ?? {}
@@ -69,7 +69,7 @@ function withoutButtons(
   return header ? { [header]: record[header] } : { conversation: text }
 }
 
-/** Does the message count as something said in the chat? */
+/** True for a message that shows in the chat: not a protocol message, a reaction or a poll vote. */
 export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean {
   const content = normalizeMessageContent(message)
   const isControl = content?.protocolMessage || content?.reactionMessage || content?.pollUpdateMessage
@@ -79,7 +79,7 @@ export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean 
 export const shouldIncrementChatUnread = ({ key, messageStubType }: Pick<WAMessage, 'key' | 'messageStubType'>) =>
   !key.fromMe && !messageStubType
 
-/** The entries that others than the author of this key have made. */
+/** The entries whose author is not the author of `key`. */
 function byOthers<T>(
   entries: T[] | null | undefined,
   key: WAMessageKey | null | undefined,
@@ -89,19 +89,19 @@ function byOthers<T>(
   return (entries ?? []).filter(entry => getKeyAuthor(keyOf(entry)) !== author)
 }
 
-/** Keeps one reaction an author, the newest last. A withdrawn one stays as an entry with empty text. */
+/** Keeps one reaction per author, the newest last. A withdrawn one stays as an entry with empty text. */
 export function updateMessageWithReaction(record: Pick<WAMessage, 'reactions'>, reaction: proto.Reaction): void {
   const others = byOthers(record.reactions, reaction.key, ({ key }) => key)
   record.reactions = [...others, Object.assign(reaction, { text: reaction.text || '' })]
 }
 
-/** Keeps one vote an author, the newest last. A vote for nothing withdraws the earlier one. */
+/** Keeps one vote per author, the newest last. An empty vote withdraws the earlier one. */
 export function updateMessageWithPollUpdate(record: Pick<WAMessage, 'pollUpdates'>, update: proto.PollUpdate): void {
   const others = byOthers(record.pollUpdates, update.pollUpdateMessageKey, entry => entry.pollUpdateMessageKey)
   record.pollUpdates = update.vote?.selectedOptions?.length ? [...others, update] : others
 }
 
-/** Keeps one answer an author, the newest last. */
+/** Keeps one response per author, the newest last. */
 export function updateMessageWithEventResponse(
   record: Pick<WAMessage, 'eventResponses'>,
   response: proto.EventResponse,
@@ -111,7 +111,7 @@ export function updateMessageWithEventResponse(
   record.eventResponses = [...others, response]
 }
 
-/** Keeps one receipt a user, which gains what later ones add. */
+/** Keeps one receipt per user; later ones are merged into it. */
 export function updateMessageWithReceipt(record: Pick<WAMessage, 'userReceipt'>, receipt: proto.UserReceipt): void {
   record.userReceipt ??= []
   const held = record.userReceipt.find(({ userJid }) => userJid === receipt.userJid)
@@ -125,7 +125,7 @@ export interface MessageKeyGroup {
   messageIds: string[]
 }
 
-/** Groups what others wrote by chat and sender, since one receipt can name many messages of one sender. */
+/** Groups received messages by chat and sender, since one receipt can cover many messages of one sender. */
 export function aggregateMessageKeysNotFromMe(keys: WAMessageKey[]): MessageKeyGroup[] {
   const groups = new Map<string, MessageKeyGroup>()
   for (const { fromMe, remoteJid, participant, id } of keys) {
