@@ -1,6 +1,6 @@
 /**
- * Turns the schema text (`*.proto`) into what the engine imports: the table that the codec reads and the types.
- * Runs with every `npm install`.
+ * Compiles the `*.proto` files into the schema table that the codec reads, and its TypeScript declarations. Runs on
+ * every `npm install`.
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { type EnumValue, enumLine, type Field, messageLine } from './table'
 
 const here = fileURLToPath(new URL('.', import.meta.url))
 
-/** All files form one package; its top-level names stand in the order of their character codes. */
+/** All files form one package. Returns its top-level declarations, sorted by name in code unit order. */
 function readSchema(folder: string): protobuf.ReflectionObject[] {
   const root = new protobuf.Root()
   for (const file of readdirSync(folder).filter(name => name.endsWith('.proto')))
@@ -23,7 +23,7 @@ const pathOf = (object: protobuf.ReflectionObject) => object.fullName.replace(/^
 
 const camelCase = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase())
 
-/** The parser puts every optional field into a oneof of its own; only the others are the schema's. */
+/** The parser wraps every proto3 `optional` field in a synthetic oneof; only the others are declared in the schema. */
 const oneofOf = ({ partOf }: protobuf.Field) => (partOf?.name.startsWith('_') ? undefined : partOf?.name)
 
 function labelOf(field: protobuf.Field): Field['label'] {
@@ -64,7 +64,7 @@ function fieldType({ type, label }: Field): string {
   return label.startsWith('@') ? `{ [key: string]: ${one} }` : one
 }
 
-/** A record and the plain object that it is made from have one type: every field may be missing or null. */
+/** A message and the plain object that it is made from share one type: every field is optional and nullable. */
 function messageTypes(type: protobuf.Type): string[] {
   const path = `proto.${pathOf(type)}`
   const oneofs = type.oneofsArray.filter(oneof => !oneof.name.startsWith('_'))

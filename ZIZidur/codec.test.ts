@@ -56,7 +56,7 @@ describe('every type of the schema', () => {
   })
 
   test('passes over fields that it lacks', () => {
-    // Field 100,000 as varint, 64 bits, bytes, a group with a varint in it, and 32 bits.
+    // Field 100,000 in each wire type: varint, 64-bit, length-delimited, a group holding a varint, and 32-bit.
     const unknown = fromHex(
       '80 EA 30 96 01  81 EA 30 0102030405060708  82 EA 30 01 FF  83 EA 30 08 01 84 EA 30  85 EA 30 01020304',
     )
@@ -80,14 +80,14 @@ describe('every type of the schema', () => {
   })
 })
 
-/** A record with every field set, to a value that the field's number picks, and records in it down to a small depth. */
+/** A sample with every field set, to a value picked by its field number, and nested messages down to a small depth. */
 function sampleOf(type: protobuf.Type, depth = 0): Plain {
   const pick = (field: protobuf.Field, turn: number): unknown => {
     const choice = values[field.resolvedType instanceof protobuf.Enum ? 'enum' : field.type]
     if (choice) return choice[(field.id + turn) % choice.length]
     return sampleOf(field.resolvedType as protobuf.Type, depth + 1)
   }
-  // Nested records shrink with their depth, or types that contain each other would never end.
+  // Nested messages get fewer fields with depth, or recursive types would never terminate.
   const fields = type.fieldsArray.filter(field => depth === 0 || (field.id + depth) % (1 + 5 * depth) === 0)
   return Object.fromEntries(
     fields.map(field => {

@@ -6,10 +6,10 @@ import { openReader, openWriter, type Reader } from './wire'
 
 export type { ConversionOptions } from './message'
 
-/** The JSON form: nothing but what is set, in values that JSON has. */
+/** For `toJSON`: only the fields that are set, as JSON-safe values. */
 const jsonOptions: ConversionOptions = { longs: String, enums: String, bytes: String, json: true }
 
-/** Builds the package object of a schema table. Every member, at every depth, is made when it is first read. */
+/** Builds the package namespace from a schema table. Every member, at every depth, is a lazy getter. */
 export function assemble(table: string): object {
   const declarations = readTable(table)
   const messages = new Map<string, MessageType>()
@@ -48,13 +48,13 @@ function addMembers<T extends object>(target: T, declarations: Declaration[], sc
   return target
 }
 
-/** Puts a value in the place of the getter that made it. */
+/** Memoises a lazy getter: replaces it with its value. */
 function keep<T>(target: object, name: string, value: T): T {
   Object.defineProperty(target, name, { value, enumerable: true })
   return value
 }
 
-/** Names come from outside too, so the table inherits none. Its keys are the names alone. */
+/** No prototype, since names from untrusted input are looked up in it. Only the names are enumerable. */
 function enumTable(declaration: Declaration): EnumTable {
   const table = Object.create(null)
   for (const [name, number] of valuesOf(declaration)) {
@@ -64,7 +64,7 @@ function enumTable(declaration: Declaration): EnumTable {
   return Object.freeze(table)
 }
 
-/** Each part is made when it is first asked for: types contain each other in circles, and most are never met. */
+/** Every member is built lazily: types are mutually recursive, and most are never used. */
 class LazyType implements MessageType {
   constructor(
     private readonly declaration: Declaration,
@@ -94,7 +94,7 @@ class LazyType implements MessageType {
   }
 }
 
-/** The type object: the class of a type's records, with the operations and nested types as its members. */
+/** The public class of a message type, with the operations and nested types as static members. */
 function recordClass(type: MessageType, declaration: Declaration, schema: Schema): RecordClass {
   const record = emptyRecordClass(shortName(declaration), type)
   const accessors = definePrototype(record.prototype, type, schema)
@@ -118,14 +118,14 @@ function recordClass(type: MessageType, declaration: Declaration, schema: Schema
   return addMembers(record, declaration.nested, schema)
 }
 
-/** Lists and maps are always there, a record's own; the keys of all other fields appear as they are set. */
+/** The constructor initialises repeated and map fields; all other fields become own properties only when set. */
 function emptyRecordClass(name: string, { fields }: MessageType): RecordClass {
   const own = fields.filter(field => !isSingular(field))
   const source = own.map(field => `this.${field.name} = ${isMap(field) ? 'newMap()' : '[]'}`).join('\n')
   return new Function('newMap', `return function ${name}() { ${source} }`)(newMap)
 }
 
-/** Gives records what they have beside their fields, and returns the names of what takes no value of its own. */
+/** Defines the defaults, oneof accessors and `toJSON`. Returns the keys that `create` must not copy. */
 function definePrototype(prototype: object, type: MessageType, schema: Schema): Set<string> {
   const groups = new Map<string, string[]>()
   for (const field of type.fields) {
@@ -141,7 +141,7 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
   return new Set([...groups.keys(), '__proto__'])
 }
 
-/** Reads as the name of the member that is set. Writing a member's name unsets the others, any other value all. */
+/** A oneof accessor: gets the set member's name. Assigning a member's name clears the others, anything else all. */
 const presenceOf = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
   get() {
     return members.findLast(name => this[name] != null)

@@ -2,23 +2,23 @@ import { checkDepth, type MessageType, type Operations, type Schema } from './me
 import type { Field } from './table'
 import { cutShort, type Reader, type Scalar, scalars, type Writer } from './wire'
 
-/** What compiled source refers to. */
+/** The free variables of generated code. */
 type Scope = Record<string, unknown>
 
 /**
- * Work on a record is one straight function for its type, compiled when it is first needed. The source is made of the
- * schema's own names and numbers; whatever else it uses reaches it as a value in the scope.
+ * Each operation is one straight-line function per message type, generated on first use. The source holds only the
+ * schema's own names and numbers; everything else is passed in through the scope.
  */
 export const compile = (scope: Scope, source: string) =>
   new Function(...Object.keys(scope), `return ${source}`)(...Object.values(scope))
 
-/** An unset unlabelled field reads as its default, so its value alone doesn't tell. */
+/** An unset unlabelled field inherits its default from the prototype, so its presence takes an own-property check. */
 export const isSet = (record: string, { name, label }: Field) =>
   `${record}.${name} != null${label ? '' : ` && Object.hasOwn(${record}, '${name}')`}`
 
 export const isMap = ({ label }: Field) => label.startsWith('@')
 
-/** The types of the records in a record, named after their fields. A map travels as a list of small records. */
+/** The message types of the fields, keyed by their variable names. On the wire a map is a repeated entry message. */
 function innerTypes(fields: Field[], schema: Schema): Scope {
   const types = fields.map(field => [typeName(field), isMap(field) ? schema.entry(field) : schema.message(field.type)])
   return Object.fromEntries(types.filter(([, type]) => type))
@@ -26,10 +26,10 @@ function innerTypes(fields: Field[], schema: Schema): Scope {
 
 const typeName = ({ number }: Field) => `type${number}`
 
-/** An entry of a map is no level of its own. */
+/** A map entry does not count towards the nesting depth. */
 const innerDepth = (field: Field) => (isMap(field) ? 'depth' : 'depth + 1')
 
-/** Enum values travel as int32. */
+/** Enums are int32 on the wire. */
 const scalarName = ({ type }: Field) => (type in scalars ? type : 'int32')
 
 const wireTypeOf = (field: Field) => scalars[scalarName(field)]!.wireType

@@ -15,10 +15,10 @@ const isObject = (value: unknown): value is Fields => typeof value === 'object' 
 
 export const isSingular = (field: Field) => field.label !== '*' && !isMap(field)
 
-/** A map's keys come from outside, so it inherits nothing that a key could name or change. */
+/** No prototype: map keys are untrusted, and may be `__proto__` or `constructor`. */
 export const newMap = (): Fields => Object.create(null)
 
-/** What an unlabelled field reads as while it is unset. */
+/** The value of an unset unlabelled field. */
 export function defaultOf({ type }: Field, schema: Schema): unknown {
   if (type === 'string') return ''
   if (type in scalars) return scalars[type]!.convert(0)
@@ -27,10 +27,10 @@ export function defaultOf({ type }: Field, schema: Schema): unknown {
 
 const firstValue = (path: string, schema: Schema) => Object.values(schema.enum(path))[0]
 
-/** A value on its way into a field or out of it; nothing leaves the target without it. */
+/** Converts a field's value for `fromObject` or `toObject`. Returning `undefined` leaves the target's field unset. */
 type Convert = (value: never, depth: number, options: ConversionOptions) => unknown
 
-/** One straight run over all fields: what is set on one side arrives, converted, on the other. */
+/** Copies every set field, converted, in straight-line code. */
 type Transfer = (from: Fields, to: Fields, depth: number, options: ConversionOptions) => void
 
 function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert): Transfer {
@@ -73,7 +73,7 @@ function fieldConverter(path: string, field: Field, schema: Schema): Convert {
       for (const key of Object.keys(map)) converted[key] = convert(map[key] as never, depth, options)
       return converted
     }
-  // A list keeps its length: what an enum doesn't know becomes its first value.
+  // A repeated field keeps its length: an unknown enum name becomes the enum's first value.
   const unknown = field.type in scalars || schema.message(field.type) ? undefined : firstValue(field.type, schema)
   return (list: unknown, depth, options) => {
     if (!list) return undefined
@@ -116,13 +116,13 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
   }
 }
 
-/** The property of a record that tells whether, or which, field is set. */
+/** The name of the field's presence accessor: its oneof, or `_name` for an optional field. */
 export function accessorOf({ name, label }: Field): string | undefined {
   if (label === '?') return `_${name}`
   return label.startsWith('|') ? label.slice(1) : undefined
 }
 
-/** Empty lists and maps count as unset. */
+/** Empty repeated and map fields count as unset. */
 function fieldGiver(field: Field, schema: Schema): Convert {
   const give = valueGiver(field, schema)
   if (isSingular(field)) return give
@@ -153,7 +153,7 @@ function giveLong(value: unknown, longs: ConversionOptions['longs'], unsigned: b
   return longs === Number ? longToNumber(value, unsigned) : value
 }
 
-/** Plain records may hold their bytes as base64 text already. */
+/** Plain objects may hold their bytes as base64 already. */
 function giveBytes(value: Uint8Array | string, bytes: ConversionOptions['bytes']): unknown {
   if (typeof value === 'string' || !bytes) return value
   return bytes === String ? Buffer.from(value).toString('base64') : Array.from(value)

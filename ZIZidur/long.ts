@@ -2,7 +2,7 @@ import Long from 'long'
 
 export { Long }
 
-/** The two halves of a 64-bit integer, as the library's type and stored records hold them. */
+/** The 32-bit halves of a 64-bit integer, as in a `Long` or in one that was stored as JSON. */
 export interface Bits {
   low: number
   high: number
@@ -13,14 +13,14 @@ const isBits = (value: unknown): value is Bits =>
   typeof (value as Bits | null)?.low === 'number' &&
   typeof (value as Bits).high === 'number'
 
-/** The nearest floating-point number. The field's type decides about the sign, not the value's own flag. */
+/** The nearest double. Signedness comes from the field's type, not from the value's own `unsigned` flag. */
 export function longToNumber(value: unknown, unsigned = false): number {
   if (!isBits(value)) return Number(value)
   const high = unsigned ? value.high >>> 0 : value.high | 0
   return high * 2 ** 32 + (value.low >>> 0)
 }
 
-/** The exact decimal text, made without the division step by step that the library's own conversion takes. */
+/** The exact decimal string. Avoids `Long.toString`, which is slow: it divides repeatedly. */
 export function longToString(value: unknown, unsigned = false): string {
   if (!isBits(value)) return String(value)
   const number = longToNumber(value, unsigned)
@@ -29,7 +29,7 @@ export function longToString(value: unknown, unsigned = false): string {
   return String(unsigned ? bits : BigInt.asIntN(64, bits))
 }
 
-/** A 64-bit integer from a number, decimal text or two halves. */
+/** A `Long` from a number, a decimal string or `{ low, high }`. */
 export function toLong(value: unknown, unsigned: boolean): Long {
   if (typeof value === 'string') return Long.fromString(value, unsigned)
   if (isBits(value)) return Long.fromBits(value.low, value.high, unsigned)

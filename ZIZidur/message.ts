@@ -1,25 +1,25 @@
 import type { Field } from './table'
 import type { Reader, Writer } from './wire'
 
-/** A record under the eyes of the codec: its fields by name. */
+/** A message as the codec sees it: its fields by name. */
 export type Fields = Record<string, unknown>
 
-/** How `toObject` gives values that JSON has no form for, and whether it adds what is unset. */
+/** How `toObject` represents longs, enums and bytes, and whether it includes unset fields. */
 export interface ConversionOptions {
   longs?: typeof String | typeof Number
   enums?: typeof String
   bytes?: typeof String | typeof Array
-  /** Adds empty lists and maps, and unlabelled fields with their defaults. */
+  /** Includes empty repeated and map fields, and the defaults of unlabelled fields. */
   defaults?: boolean
   arrays?: boolean
   objects?: boolean
-  /** Adds, behind each set field, the name under which it announces itself. */
+  /** Includes the oneof accessors (`_name` for an optional field), each with the name of the field that is set. */
   oneofs?: boolean
-  /** Gives NaN and the infinities as text. */
+  /** Represents NaN and the infinities as strings. */
   json?: boolean
 }
 
-/** One message type's own work. `depth` counts the records around this one. */
+/** The codec of one message type. `depth` is the number of enclosing messages. */
 export interface Operations {
   encode(record: Fields, writer: Writer, depth: number): Writer
   decode(reader: Reader, end: number, depth: number): Fields
@@ -29,20 +29,20 @@ export interface Operations {
 
 export type RecordClass = new () => Fields
 
-/** A message type as other types see it, so that types which contain each other in circles can be made one by one. */
+/** A message type as other types reference it. The indirection lets mutually recursive types be built lazily. */
 export interface MessageType extends Operations {
   path: string
   fields: Field[]
   readonly record: RecordClass
 }
 
-/** An enum's numbers by name and, not listed among its keys, its names by number. */
+/** An enum's numbers by name, plus a non-enumerable reverse mapping. */
 export type EnumTable = { [name: string]: number } & { [number: number]: string }
 
-/** Finds what a field's type names. */
+/** Resolves the type names of fields. */
 export interface Schema {
   message(path: string): MessageType | undefined
-  /** The record that carries one entry of a map. */
+  /** The synthetic key/value message of a map field. */
   entry(map: Field): MessageType
   enum(path: string): EnumTable
 }

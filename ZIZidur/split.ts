@@ -1,8 +1,8 @@
 import { openReader } from './wire'
 
 /**
- * Takes the records of one repeated field out of an encoded record. What a peer sends can hold thousands of them: each
- * can then be decoded in its own time, and a broken one harms no other.
+ * Splits the entries of one repeated message field off an encoded message, without decoding them. A peer may send
+ * thousands: each can then be decoded separately, and a malformed one does not affect the others.
  */
 export function splitRecords(bytes: Uint8Array, fieldNumber: number): { records: Uint8Array[]; rest: Uint8Array } {
   const reader = openReader(bytes)

@@ -1,28 +1,28 @@
 /**
- * The schema as one text, a line a declaration, a parent before what nests in it:
+ * The schema as one string, with one declaration per line and each parent before its nested types:
  *
  *     Message.ImageMessage:url 1 string ?,interactiveAnnotations 14 InteractiveAnnotation *
  *     Message.PinInChatMessage.Type=UNKNOWN_TYPE 0,PIN_FOR_ALL 1
  *
- * A line is read in full only when its type is first used, so a process pays for the types it meets.
+ * A line's body is parsed only when its type is first used, so a process pays only for the types that it uses.
  */
 
-/** What stands behind a field's type in the table: nothing for an unlabelled field. */
+/** The suffix after a field's type in the table; empty for an unlabelled field. */
 export type Label = '' | '?' | '*' | `|${string}` | `@${string}`
 
 export interface Field {
   name: string
   number: number
-  /** A scalar of the wire format, or the path of a message type or enum. */
+  /** A scalar type, or the path of a message type or enum. */
   type: string
-  /** `?` optional, `*` list, `|name` member of a oneof, `@type` map with keys of that type. */
+  /** `?` optional, `*` repeated, `|name` member of a oneof, `@type` map with keys of that type. */
   label: Label
 }
 
 export type EnumValue = [name: string, number: number]
 
 export interface Declaration {
-  /** The names from the top-level type down, with dots between. */
+  /** The dotted name, from the top-level type down. */
   path: string
   body: string
   isEnum: boolean

@@ -1,6 +1,6 @@
 /**
- * The same schema served by generated code: tests compare bytes with it, the benchmark compares speed.
- * Making that module takes a few seconds, so it stays beside the other generated files until the schema changes.
+ * The same schema as static code from `pbjs`: tests compare bytes with it, the benchmark compares speed. Generating it
+ * takes a few seconds, so it is cached in `generated/` under a hash of the schema.
  */
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'

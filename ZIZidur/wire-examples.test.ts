@@ -6,8 +6,8 @@ const UINT32_MAX = 'FF FF FF FF 0F'
 const UINT64_MAX = '18446744073709551615'
 
 /**
- * Records known byte by byte: type, bytes, the JSON form that they decode to,
- * and the bytes that this form encodes to where those differ from the bytes read.
+ * Test vectors: type, wire bytes, the JSON form that they decode to, and the bytes that this form re-encodes to where
+ * those differ.
  */
 // biome-ignore format: a table, one record a row
 const examples: [type: string, bytes: string, json: object, written?: string][] = [
@@ -94,7 +94,7 @@ const examples: [type: string, bytes: string, json: object, written?: string][] 
    { body: { text: 'Hi' }, carouselMessage: { cards: [{ body: { text: 'A' } }, {}] }, urlTrackingMap: {} }],
   ['Message.ScheduledCallEditMessage', '0A 00 10 01', { key: {}, editType: 'CANCEL' }],
 
-  // What surrounds a message
+  // Message context
   ['ContextInfo', `0A 03 41 42 43 A8 01 02 B0 01 01 D0 01 ${MINUS_ONE} 98 04 09`,
    { stanzaId: 'ABC', forwardingScore: 2, isForwarded: true, ephemeralSettingTimestamp: '-1', forwardOrigin: 9 }],
   ['ContextInfo', 'CA 02 00 C2 03 03 1A 01 63 C2 04 02 08 0F',

@@ -1,20 +1,20 @@
 import protobuf from 'protobufjs/minimal.js'
 import { Long, toLong } from './long'
 
-// A bundle may hide the optional 64-bit library from the runtime, which would then round every timestamp and id.
+// In a bundle protobufjs may not find its optional `long` dependency, and would then round every 64-bit value.
 protobuf.util.Long = Long
 protobuf.configure()
 
-/** A reader over a `Buffer`, so that bytes and text come out of Node's own code. */
+/** A reader over a `Buffer`, so that bytes are `Buffer`s and strings use Node's native UTF-8 decoder. */
 export type Reader = protobuf.Reader & { buf: Buffer }
 export type Writer = protobuf.Writer
 
-/** How a schema type travels, and how a plain value becomes one. */
+/** A scalar type's wire encoding, and its coercion from a plain value. */
 export interface Scalar {
   wireType: 0 | 1 | 2 | 5
   read(reader: Reader): unknown
   write(writer: Writer, value: never): Writer
-  /** Gives nothing when the value cannot stand in such a field. */
+  /** Returns `undefined` when the value can't be coerced. */
   convert(value: unknown): unknown
 }
 
@@ -23,7 +23,7 @@ const toInt32 = (value: unknown) => Number(value) | 0
 const toUint64 = (value: unknown) => toLong(value, true)
 const toInt64 = (value: unknown) => toLong(value, false)
 
-/** The schema types that are neither records nor enums. The one fixed64 field holds a time and is signed too. */
+/** The types that are neither messages nor enums. The schema's only fixed64 field, a timestamp, is read as signed. */
 export const scalars: Record<string, Scalar> = {
   string: { wireType: 2, read: readText, write: writeText, convert: String },
   bytes: { wireType: 2, read: reader => reader.bytes(), write: writeBytes, convert: toBytes },
@@ -63,7 +63,7 @@ const asBuffer = (bytes: Uint8Array) =>
 
 export const cutShort = () => new RangeError('the record is cut short')
 
-/** The runtime's own way stops silently at the end of a cut text. */
+/** `reader.string()` would silently accept a truncated string. */
 function readText(reader: Reader): string {
   const length = reader.uint32()
   const start = reader.pos
@@ -71,17 +71,17 @@ function readText(reader: Reader): string {
   return reader.buf.toString('utf8', start, reader.pos)
 }
 
-/** The runtime's own way writes half a surrogate pair as bytes that are no UTF-8. */
+/** `writer.string()` would encode a lone surrogate as invalid UTF-8. */
 function writeText(writer: Writer, value: string): Writer {
   return writer.bytes(Buffer.from(value))
 }
 
-/** Bytes that come back from a JSON file are base64 text. */
+/** Bytes that were loaded from a JSON file are base64 strings. */
 function writeBytes(writer: Writer, value: Uint8Array | string): Writer {
   return writer.bytes(typeof value === 'string' ? fromBase64(value) : value)
 }
 
-/** The runtime lets a 64-bit varint end where the input does. */
+/** protobufjs accepts a 64-bit varint that is truncated by the end of the input. */
 function readLong(reader: Reader, unsigned: boolean): Long {
   const long = (unsigned ? reader.uint64() : reader.int64()) as Long
   if (reader.pos > reader.len || reader.buf[reader.pos - 1]! > 127) throw cutShort()
@@ -96,7 +96,7 @@ function readInt64(reader: Reader) {
   return readLong(reader, false)
 }
 
-/** A 32-bit field keeps the lowest bits of a longer varint; the runtime would lose its place behind one of 6 to 9 bytes. */
+/** Truncates a longer varint to 32 bits. `reader.int32()` would lose its position after one of 6 to 9 bytes. */
 function readInt32(reader: Reader): number {
   return reader.buf[reader.pos]! < 128 ? reader.buf[reader.pos++]! : readLong(reader, false).low
 }
@@ -109,7 +109,7 @@ function readBool(reader: Reader): boolean {
   return !readLong(reader, true).isZero()
 }
 
-/** Node's own decoder passes over what is no base64. */
+/** Throws on invalid base64, which `Buffer.from` would silently skip. */
 function fromBase64(text: string): Buffer {
   const bytes = Buffer.alloc(protobuf.util.base64.length(text))
   return bytes.subarray(0, protobuf.util.base64.decode(text, bytes, 0))

@@ -1,6 +1,6 @@
 /**
- * Builds the phone's one file, dist/runtime.cjs. The engine lies in it as text, which is compiled when the first
- * session starts: as code it would take longer to read than all else that comes before "boot".
+ * Builds the phone's single bundle, dist/runtime.cjs. The engine is embedded as a string and compiled when the first
+ * session starts: parsing it as code would take longer than everything else before "boot".
  */
 import { fileURLToPath } from 'node:url'
 import { type BuildOptions, build } from 'esbuild'
@@ -17,7 +17,7 @@ const inlineWorkerFiles = `
 
 const engine = await build({
   ...options,
-  // Behind a `require` each module is compiled by itself, which takes less memory than all of them at once
+  // With `require`, esbuild wraps each module in a function. Compiling those one by one lowers peak memory
   stdin: { contents: "module.exports = require('./engine')", resolveDir: import.meta.dirname },
   write: false,
   plugins: [

@@ -1,4 +1,4 @@
-/** The phone shell's channel: named messages to and from the web application, each with structured values. */
+/** The phone shell's channel: named messages with structured payloads, to and from the web application. */
 export interface Channel {
   on(name: string, listener: (...values: unknown[]) => void): void
   send(name: string, payload: Record<string, unknown>): void

@@ -6,7 +6,7 @@ import type { Session } from './session'
 
 type Payload = Record<string, unknown>
 
-/** Registers what the web application can ask for. Each command answers when its work is done, in any order. */
+/** Registers the web application's commands. They run concurrently, so replies may come in any order. */
 export const registerCommands = (
   channel: Channel,
   {
@@ -16,7 +16,7 @@ export const registerCommands = (
     invitations,
   }: { log: Log; entries: () => LogEntry[]; session: Session; invitations: Invitations },
 ): void => {
-  /** Answers with the outcome of the work, and with the request id that the command came with. */
+  /** Wraps a handler: replies with its result or error, and echoes the command's `requestId`. */
   const answering =
     (reply: string, work: (payload: Payload | undefined) => object | Promise<object>) =>
     async (...values: unknown[]) => {
@@ -50,7 +50,7 @@ export const registerCommands = (
   channel.on('getRecentLogs', () => channel.send('recent-logs', { logs: entries() }))
 }
 
-/** The shell may deliver "start" with its payload bare or wrapped in a list. */
+/** The shell may deliver the payload of "start" bare or wrapped in an array. */
 const startPayload = (values: unknown[]): Payload | undefined => {
   const payload = values.length === 1 ? values[0] : values
   return (Array.isArray(payload) && payload.length === 1 ? payload[0] : payload) as Payload | undefined

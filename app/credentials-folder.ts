@@ -6,7 +6,7 @@ import type { Log } from './log'
 
 const CREDS_FILE = 'creds.json'
 
-/** What the saved credentials say of themselves; the rest is the engine's business. */
+/** Whether `registered` and `me` are set in the saved credentials; the runtime reads nothing else of them. */
 export interface SavedCredentials {
   registered: boolean
   me: boolean
@@ -14,22 +14,22 @@ export interface SavedCredentials {
 
 export interface CredentialsFolder {
   readonly path: string
-  /** Names of the files, none when there is no folder. */
+  /** The file names; empty when the folder does not exist. */
   files(): string[]
-  /** Nothing when there is no "creds.json"; fails when it can't be read or parsed. */
+  /** Returns `undefined` when there is no "creds.json"; throws when it can't be read or parsed. */
   readSaved(): SavedCredentials | undefined
-  /** Whether a session can resume. A passing read error is a failure, not a "no": the next step would wipe a pairing. */
+  /** Throws on a read error, which may be transient: on `false` the caller would wipe the pairing. */
   canResume(): boolean
   /**
-   * Empties the folder, and the older place with it, or the next start would bring the account back. Tries every
-   * removal, and then fails with the first failure.
+   * Empties the folder and removes the legacy one, from which the next start would restore the account. Attempts every
+   * removal, then rejects with the first error.
    */
   wipe(): Promise<void>
 }
 
 /**
- * Chooses the folder that holds the pairing. Two levels up lies the app's private storage, which survives updates;
- * the runtime's own folder, where older versions kept it, is replaced by each of them.
+ * Chooses the folder that holds the pairing. Two levels up is the app's private storage, which survives updates. The
+ * legacy location is inside the runtime's own folder, which every update replaces.
  */
 export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder => {
   const persistent = resolve(runtimeFolder, '..', '..', 'wa-auth')
@@ -42,13 +42,13 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
     try {
       mkdirSync(legacy, { recursive: true })
     } catch {
-      // The session start tries again and reports its failure.
+      // Starting a session tries again, and reports the error.
     }
   }
   try {
     bringOver(legacy, path)
   } catch {
-    // So does it here: a pairing that is out of reach for the moment must not be taken for none, and wiped.
+    // `canResume` tries again and throws, so that a pairing that is briefly unreadable is not wiped.
   }
 
   const readSaved = (): SavedCredentials | undefined => {
@@ -80,7 +80,7 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
     async wipe() {
       const failures: unknown[] = []
       const note = (error: unknown) => failures.push(error)
-      // The credentials go first: should the process die half-way, what is left can't log in.
+      // Credentials first: if the process dies half-way, what is left can't log in.
       for (const place of [legacy, path]) await rm(join(place, CREDS_FILE), { force: true }).catch(note)
       for (const place of [legacy, path]) await rm(place, { recursive: true, force: true }).catch(note)
       await mkdir(path, { recursive: true }).catch(note)
@@ -90,8 +90,8 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
 }
 
 /**
- * Brings over the pairing that an older version left. "creds.json" comes last and marks the copy as complete: once it is
- * there, the old files stay out, or keys that have been used up since would come back.
+ * Migrates the pairing from the legacy folder, each file by atomic rename. "creds.json" is copied last and marks the
+ * migration as complete: repeating it after that would bring back keys that have been consumed since.
  */
 const bringOver = (from: string, to: string): void => {
   if (existsSync(join(to, CREDS_FILE)) || !existsSync(join(from, CREDS_FILE))) return
@@ -106,7 +106,7 @@ const bringOver = (from: string, to: string): void => {
   }
 }
 
-/** Tells in the log what the folder holds, for whoever has to find out why a session did not resume. */
+/** Logs the folder's contents, for diagnosing why a session did not resume. */
 export const logCredentialsFolder = (folder: CredentialsFolder, log: Log): void => {
   try {
     const files = folder.files()

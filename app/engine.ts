@@ -1,4 +1,4 @@
-/** All that is heavy, in one module: the runtime brings it up at the first session start, not at boot. */
+/** All heavy imports, in one module that the runtime loads lazily: at the first session start, not at boot. */
 import pino from 'pino'
 
 export {

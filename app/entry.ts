@@ -1,14 +1,14 @@
-/** The built file. The phone shell's channel comes from a module that a setting names; the runtime lives where this lies. */
+/** The bundle's entry point. Loads the phone shell's channel from the module that ZODADEZ_CHANNEL names. */
 import { createRequire } from 'node:module'
 import { setFlagsFromString } from 'node:v8'
 import type { Channel } from './channel'
 import { startRuntime } from './main'
 
-// Of the space for new objects next to nothing is in use while the runtime waits for commands. It would grow to 16 MB at
-// the first start; kept at its first size, nothing gets noticeably slower
+// Keep V8's young generation at its initial size. It would grow to 16 MB at the first session start and then stay
+// almost empty while the runtime is idle; nothing gets noticeably slower
 setFlagsFromString('--semi-space-growth-factor=1')
-// Before it is cleaned up, the space for old ones may grow by half, not to four times its size: a batch of a thousand
-// invitations would take 90 MB for what is no longer in use
+// Let the old generation grow by 50% between major GCs, not to four times its size: a batch of a thousand invitations
+// would hold 90 MB of garbage
 setFlagsFromString('--heap-growing-percent=50')
 
 const channelModule = process.env.ZODADEZ_CHANNEL

@@ -6,20 +6,20 @@ import { join } from 'node:path'
 import type { Channel } from './channel'
 import { failureText, stackOf } from './failure'
 
-/** Turns whatever nothing else handles into a "log" event, so that one failure never ends the process. */
+/** Reports uncaught exceptions and unhandled rejections as "log" events, so that they never end the process. */
 export const installCrashGuards = (channel: Channel): void => {
   const report = (msg: string, failure: unknown) => {
     try {
       channel.send('log', { level: 'error', msg, extra: stackOf(failure) ?? failureText(failure) })
     } catch {
-      // With the channel gone there is nobody left to tell.
+      // The channel is gone, so there is nowhere to report to.
     }
   }
   process.on('uncaughtException', error => report('uncaughtException', error))
   process.on('unhandledRejection', reason => report('unhandledRejection', reason))
 }
 
-/** Media is encrypted through temporary files, and the phone's default place for them can't be written. */
+/** Media is encrypted through temporary files, and the phone's default temp directory is not writable. */
 export const setupWritableTmpDir = (runtimeFolder: string): void => {
   const folder = join(runtimeFolder, 'tmp')
   try {
@@ -28,19 +28,22 @@ export const setupWritableTmpDir = (runtimeFolder: string): void => {
     return
   }
   for (const name of ['TMPDIR', 'TMP', 'TEMP']) process.env[name] = folder
-  // Node ignores these variables in a process that it takes for privileged (setuid, setgid, AT_SECURE)
+  // Node ignores these variables in a process that it considers privileged (setuid, setgid, AT_SECURE)
   os.tmpdir = () => folder
   syncBuiltinESMExports()
 }
 
-/** The engine derives the pairing key through the process-wide cryptographic interface. */
+/**
+ * Polyfills `globalThis.crypto` on Node builds that lack it. The engine itself uses `node:crypto`, but `@noble/curves`
+ * takes the randomness for scalar blinding from the global, and signs unblinded without it.
+ */
 export const ensureWebCrypto = (): void => {
   if (!globalThis.crypto?.subtle && webcrypto) {
     Object.defineProperty(globalThis, 'crypto', { value: webcrypto, configurable: true, writable: true })
   }
 }
 
-/** Some builds of the platform can't make a strict text decoder; there a lenient one takes its place. */
+/** On some Node builds `TextDecoder` throws for `fatal: true`; there it is replaced by one that ignores the option. */
 export const ensureTextDecoder = (): void => {
   const Platform = globalThis.TextDecoder
   try {

@@ -7,15 +7,15 @@ import type { SentMessages } from './sent-messages'
 import type { Session, Socket } from './session'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
-/** How long a sent invitation waits for an ack or a receipt. The keep-alive has found a dead link by then. */
+/** The timeout for an invitation's ack or receipt. The keep-alive has detected a dead connection by then. */
 const ANSWER_WAIT_MS = 70_000
-/** Backpressure: so many invitations go out ahead of their answers, so a dead link leaves only these in doubt. */
+/** Backpressure: the most invitations in flight without an ack, so a dead connection leaves only these in doubt. */
 const UNANSWERED_AT_ONCE = 20
 
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
 
-/** The app's main job: one invitation to one phone number, and the check which numbers have an account at all. */
+/** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
 export const makeInvitations = ({
   log,
   session,
@@ -39,7 +39,7 @@ export const makeInvitations = ({
     return socket
   }
 
-  /** Sends the order's message and waits for the answer. Its content is kept for resending if a guest may have got it. */
+  /** Sends the order's message and waits for its ack. Keeps the content for retry receipts, unless it was nacked. */
   const attempt = async (socket: Socket, order: Order, jid: string, content: Content) => {
     const { messageId } = order
     const sending = socket.sendMessage(jid, content, { messageId }).then(async sent => {
@@ -51,12 +51,12 @@ export const makeInvitations = ({
     await sending
   }
 
-  /** Succeeds only when the service has confirmed the message. `imageDigest` stands for the picture in the content. */
+  /** Resolves only once an ack or receipt has confirmed the message. `imageDigest` identifies the content's image. */
   const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string) => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
     return unanswered.runExclusive(async () => {
-      // The account may have been wiped while this one was queued, and the next must not inherit the order
+      // The account may have been wiped while this send was queued, and the next account must not inherit the order
       socket.ended.throwIfAborted()
       const fingerprint = sha256(JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest]))
       const order = orders.begin(fingerprint, engine.generateMessageIDV2(socket.user?.id))

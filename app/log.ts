@@ -11,7 +11,7 @@ export interface LogEntry {
 
 export type Log = (level: LogEntry['level'], msg: unknown, extra?: unknown) => void
 
-/** The runtime's own log: the newest entries stay in a ring, and each is also sent to the web application. */
+/** The runtime's own log: keeps the newest entries in a ring buffer, and sends each to the web application. */
 export const makeLog = (channel: Channel): { log: Log; entries: () => LogEntry[] } => {
   const ring: LogEntry[] = []
 
@@ -23,7 +23,7 @@ export const makeLog = (channel: Channel): { log: Log; entries: () => LogEntry[]
     try {
       channel.send('log', { ...entry })
     } catch {
-      // The entry stays in the ring, where the web application can still read it.
+      // The entry stays in the ring buffer, where "getRecentLogs" still finds it.
     }
   }
 

@@ -51,7 +51,7 @@ const boot = () => {
   return { ...shell, updates, logs, last }
 }
 
-/** Lets everything run that waits for no timer: some turns of the event loop in a row without a file at work. */
+/** Drains all work that waits for no timer: ten turns of the event loop in a row without a pending fs request. */
 const settle = async () => {
   for (let idle = 0; idle < 10; idle++) {
     await new Promise(resolve => setImmediate(resolve))
@@ -68,7 +68,7 @@ const heldSocket = () => {
   return socket
 }
 const live = () => engine.sockets.filter(socket => !socket.ended.aborted)
-/** Keeps the credentials from the disk until the returned function is called. */
+/** Blocks `saveCreds` until the returned function is called. */
 const holdSaves = () => {
   let release = () => {}
   const released = new Promise<void>(resolve => {
@@ -467,7 +467,7 @@ describe('invitations', () => {
     const remoteJid = `${phone}@s.whatsapp.net`
     return heldSocket().config.getMessage({ id, remoteJid }, [remoteJid])
   }
-  /** Cuts the link, and gives the socket that follows. */
+  /** Closes the connection, and returns the socket that the runtime reconnects with. */
   const reconnect = async () => {
     heldSocket().close(428)
     await settle()

@@ -10,7 +10,7 @@ import { makeOrders } from './orders'
 import { makeSentMessages } from './sent-messages'
 import { makeSession } from './session'
 
-/** Starts the background runtime. `folder` is where its built file lies; the pairing is kept two levels above it. */
+/** Starts the background runtime. `folder` is the bundle's directory; the pairing is kept two levels above it. */
 export const startRuntime = (
   channel: Channel,
   folder: string,
@@ -34,7 +34,7 @@ export const startRuntime = (
   logCredentialsFolder(credentials, log)
   autoConnectIfRegistered()
 
-  /** A paired account comes back by itself; everyone else waits for the web application to ask. */
+  /** A paired account reconnects by itself; otherwise the runtime waits for the "start" command. */
   function autoConnectIfRegistered(): void {
     try {
       const saved = credentials.readSaved()

@@ -4,39 +4,39 @@ import type { Engine } from './engine'
 /** More than there are guests at a wedding. */
 const FAILED_KEPT = 2000
 
-/** What the service has said of a message: that it has it, or the code with which it refuses it. */
+/** The ack or receipt for a message. `refusal` is the error code of a nack. */
 export interface Answer {
   refusal?: string
 }
 
-/** One invitation that the web application has ordered, through all attempts at it. */
+/** One invitation that the web application has ordered, across all attempts to send it. */
 export interface Order {
   /** Equal for orders with the same number, text and picture. */
   readonly fingerprint: string
   readonly messageId: string
-  /** Some attempt has written its stanza. */
+  /** `sendMessage` has resolved in some attempt, so the stanza was written to the socket. */
   hasLeft: boolean
   answer?: Answer
   onAnswer?: () => void
 }
 
 /**
- * The answer with which an order is over. The stanza of a send that failed may have got through and be confirmed, but
- * its content is not kept for a retry receipt: that order still has to be sent.
+ * The answer that settles an order. The stanza of a send that threw may still have arrived and been acked, but its
+ * content was not kept for retry receipts, so that order has to be sent again.
  */
 export const finalAnswer = ({ answer, hasLeft }: Order): Answer | undefined =>
   hasLeft || answer?.refusal ? answer : undefined
 
 /**
- * Makes it idempotent to give a failed order again. Its message may have arrived all the same, so it keeps its id, and
- * devices take one id as one message.
+ * Makes retrying a failed order idempotent. Its message may have arrived after all, so the retry reuses the message id,
+ * by which the guest's devices deduplicate.
  */
 export const makeOrders = () => {
   const underWay = new Map<string, Order>()
   /** Oldest first. */
   const failed = new Map<string, Order>()
 
-  /** An order that is confirmed late stays: the web application was told of a failure, and will give it again. */
+  /** A failed order that is acked late is kept: the web application was told that it failed, and will retry it. */
   const takeAnswer = (messageId = '', answer: Answer) => {
     const order = underWay.get(messageId) ?? failed.get(messageId)
     if (!order || order.answer) return
@@ -45,7 +45,7 @@ export const makeOrders = () => {
     order.onAnswer?.()
   }
 
-  /** A batch that never left must not evict the orders that a guest may have got. */
+  /** Evicts unsent orders first, so that a batch of them can't push out the orders that a guest may have received. */
   const evictOne = () => {
     const all = [...failed.values()]
     const evicted = all.find(({ hasLeft }) => !hasLeft) ?? all[0]
@@ -53,7 +53,7 @@ export const makeOrders = () => {
   }
 
   return {
-    /** Takes up an equal order that has failed, or else begins one under the new id. */
+    /** Resumes a failed order with the same fingerprint, or else creates one with `newId`. */
     begin(fingerprint: string, newId: string): Order {
       const equal = [...failed.values()].filter(order => order.fingerprint === fingerprint)
       const order = equal.find(({ hasLeft }) => hasLeft) ??
@@ -63,7 +63,7 @@ export const makeOrders = () => {
       return order
     },
 
-    /** Ends an attempt and gives the final answer. Without one the order is kept, unless its account is gone. */
+    /** Ends an attempt and returns the final answer. Without one the order is kept as failed, unless it was cleared. */
     end(order: Order): Answer | undefined {
       const answer = finalAnswer(order)
       if (underWay.delete(order.messageId) && !answer) failed.set(order.messageId, order)
@@ -72,8 +72,8 @@ export const makeOrders = () => {
     },
 
     /**
-     * Hears acks and receipts for the whole life of a socket: one can come before its send has returned, after the time
-     * limit, or on a later socket. A retry receipt counts too, since the engine answers it with the message.
+     * Listens for acks and receipts for the socket's whole life: one can arrive before its send has returned, after the
+     * timeout, or on a later socket. A retry receipt counts too, since the engine answers it by resending.
      */
     listenTo({ ws }: WASocket, { getBinaryNodeChild, getBinaryNodeChildren }: Engine): void {
       ws.on('CB:ack,class:message', ({ attrs }: BinaryNode) => takeAnswer(attrs.id, { refusal: attrs.error }))
@@ -92,7 +92,7 @@ export const makeOrders = () => {
 
 export type Orders = ReturnType<typeof makeOrders>
 
-/** Ends with the order's answer, with the socket or after `ms`, and leaves no timer or listener behind. */
+/** Resolves when the order is answered, the socket ends or `ms` have passed, and removes its timer and listeners. */
 export const waitForAnswer = (order: Order, socketEnded: AbortSignal, ms: number): Promise<void> =>
   new Promise(resolve => {
     if (order.answer || socketEnded.aborted) return resolve()

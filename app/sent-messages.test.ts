@@ -16,7 +16,7 @@ it('keeps the last 2,000 messages for their guest and the host', async () => {
   expect(await getMessage({ id: '1', remoteJid: '9@g.us' }, ['1@s.whatsapp.net'])).toBeUndefined()
   expect(await ask('0', '0@s.whatsapp.net')).toBeUndefined()
 
-  // A retry receipt may overtake the end of the send
+  // A retry receipt may arrive before the send has resolved
   add('3000', setImmediate({ conversation: 'Come!' }), ['3000@s.whatsapp.net'])
   expect(await ask('3000', '3000@s.whatsapp.net')).toBe('Come!')
 })

@@ -8,8 +8,8 @@ type Content = ReturnType<GetMessage>
 type Messages = Map<string, { content: Content; chat: string; readers: (string | undefined)[] }>
 
 /**
- * The invitations that this process has sent. A guest's device that could not read its one asks for it again, maybe
- * days later, when it is next switched on. Only they and the host get to see it, and only in their own chat.
+ * The invitations that this process has sent, kept for retry receipts. A guest's device that failed to decrypt one may
+ * ask days later, when it is next online. Only that guest and the host can get it, and only in their own chat.
  */
 export const makeSentMessages = () => {
   const underWay: Messages = new Map()
@@ -23,8 +23,8 @@ export const makeSentMessages = () => {
   return {
     getMessage,
     /**
-     * Takes the content while it is still under way: a retry receipt may come before the send is over. A send that
-     * ends without content takes no place, and leaves an earlier one under its id as it is.
+     * Takes the content as a promise, since a retry receipt may arrive before the send has resolved. A send that
+     * rejects or yields no content is not stored, and leaves an earlier entry with its id untouched.
      */
     async add(id: string, content: Content, [guest, ...host]: [string, ...(string | undefined)[]]): Promise<void> {
       const message = { content: content.catch(() => undefined), chat: guest, readers: [guest, ...host].map(userOf) }
@@ -45,5 +45,5 @@ export const makeSentMessages = () => {
 
 export type SentMessages = ReturnType<typeof makeSentMessages>
 
-/** The address without its device. */
+/** The JID without its device. */
 const userOf = (jid: string | undefined) => jid?.replace(/:\d+@/, '@')

@@ -34,12 +34,12 @@ export interface SessionTools {
   orders: Orders
 }
 
-/** One socket that the runtime holds. Once it is let go of, nothing that it still reports counts. */
+/** The current socket and its pairing state. Once it is released, its connection updates are ignored. */
 interface Held {
   socket: Socket
   usePairingCode: boolean
   codeTimer?: NodeJS.Timeout
-  /** The newest QR text, gone once the socket has closed. */
+  /** The latest QR string; cleared when the socket closes. */
   qr?: string
 }
 
@@ -49,9 +49,9 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   let connectedNumber: string | undefined
   let held: Held | undefined
   let pendingStart: NodeJS.Timeout | undefined
-  /** Counts starts and stops; whoever waited compares, and the latest governs. */
+  /** A generation counter, bumped by each start and stop. A start checks it after awaiting, so the latest call wins. */
   let turn = 0
-  /** Work on the folder, and the ends that must come before it, one at a time. */
+  /** A promise chain that serialises work on the folder, and the socket shutdowns that must precede it. */
   let folderWork: Promise<unknown> = Promise.resolve()
   const gate = makeWriteGate()
 
@@ -64,7 +64,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     return done
   }
 
-  /** Ceases to hold the socket, so that its close is nobody's business, and gives it to whoever ends it. */
+  /** Releases the socket, so that its close event is ignored, and returns it for the caller to end. */
   const letGo = (): Socket | undefined => {
     const socket = held?.socket
     clearTimeout(held?.codeTimer)
@@ -76,7 +76,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     try {
       await socket.end(new Error(reason))
     } catch {
-      // It is let go of either way.
+      // The socket is released either way.
     }
   }
 
@@ -91,13 +91,13 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     pendingStart = setTimeout(startAutomatically, delay, failureLabel)
   }
 
-  /** Nobody asked for this start, so nobody would ask again: one passing error must not leave the phone offline. */
+  /** A start without a command retries by itself: one transient error must not leave the phone offline. */
   const startAutomatically = (failureLabel: string): void => {
     const retry = () => scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
     startSession({ skipWipe: true }, retry).catch(error => log('error', `${failureLabel}: ${failureText(error)}`))
   }
 
-  /** `onFailure` is not called when a later start or a stop has taken over. */
+  /** `onFailure` is not called when a later start or a stop has superseded this one. */
   const startSession = async (options: StartOptions = {}, onFailure?: () => void): Promise<StartResult> => {
     log('info', `starting Zodadez session, opts=${JSON.stringify(options)}`)
     if (held && currentStatus === 'connected') return { status: currentStatus, phoneNumber: connectedNumber }
@@ -152,7 +152,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     }
   }
 
-  /** A new pairing begins with an empty folder; saved credentials stay unless a phone number asks for a new one. */
+  /** A new pairing needs an empty folder. Saved credentials are kept unless a phone number asks for a new pairing. */
   const prepareFolder = async (phoneMode: boolean, skipWipe: boolean) => {
     const hasValidCreds = await canResume()
     if (skipWipe) {
@@ -233,7 +233,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     if (code === engine.DisconnectReason.loggedOut) {
       currentStatus = 'logged-out'
       update('logged-out', reason)
-      // The service can say so for a moment while a pairing completes; only an asked-for logout deletes a pairing.
+      // The service may send a transient 401 while a pairing completes, so only an explicit logout wipes the folder.
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
@@ -245,13 +245,13 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
   }
 
-  /** The credentials of a pairing that has just been made may still be on their way to the disk. */
+  /** Waits for pending writes first: the credentials of a fresh pairing may not be on disk yet. */
   const canResume = async (): Promise<boolean> => {
     await gate.settled()
     return folder.canResume()
   }
 
-  /** A folder that can't be read just now is no reason to give up: the next start will tell. */
+  /** A read error may be transient, so it does not prevent the reconnect: the next start checks again. */
   const canResumeLater = () => canResume().catch(() => true)
 
   const stopSession = async (logout: boolean): Promise<{ ok: true }> => {

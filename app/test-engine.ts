@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../lib'
 import type { Channel } from './channel'
 
-/** For tests: a socket that does nothing by itself but ack its messages, and remembers what it was asked. */
+/** For tests: a fake socket that records its calls and does nothing by itself but ack messages. */
 export class ScriptedSocket {
   readonly ev = new EventEmitter()
   readonly ws = new EventEmitter()
@@ -13,9 +13,9 @@ export class ScriptedSocket {
   user?: { id: string }
   readonly #ending = new AbortController()
   readonly ended = this.#ending.signal
-  /** The ids under which messages were given to it. */
+  /** The message ids passed to `sendMessage`. */
   readonly messageIds: string[] = []
-  /** Replaced by tests for a slow or failing answer. */
+  /** Overrides by method name, for tests that need a slow or failing call. */
   answers: Record<string, (...args: unknown[]) => unknown> = {}
 
   constructor(
@@ -47,7 +47,7 @@ export class ScriptedSocket {
   }
   requestPairingCode = (phone: string) => this.#answer('requestPairingCode', [phone], 'ABCD1234')
   onWhatsApp = (...phones: string[]) => this.#answer('onWhatsApp', phones, [])
-  /** Unless a test plays the send, the ack comes as early as it can: before the send has returned. */
+  /** Unless a test overrides the send, the ack comes as early as it can: before the send has returned. */
   async sendMessage(jid: string, content: unknown, { messageId: id }: { messageId: string }) {
     this.messageIds.push(id)
     if (!this.answers.sendMessage) this.ack(id)
@@ -76,15 +76,15 @@ export class ScriptedSocket {
   }
 }
 
-/** The engine as the runtime sees it, on sockets that tests play. */
+/** A fake engine, whose sockets are driven by the test. */
 export const scriptedEngine = () => {
   const sockets: ScriptedSocket[] = []
   let messages = 0
   return {
     sockets,
-    /** Runs before the credentials are handed out, so that a test can come between. */
+    /** Runs before the auth state is loaded, so that a test can delay or fail that. */
     beforeAuth: async () => {},
-    /** Runs before the credentials are on disk. */
+    /** Runs before the credentials are written. */
     beforeSave: async () => {},
     Browsers: { ubuntu: (name: string) => ['Ubuntu', name, '22.04.4'] },
     DisconnectReason: { restartRequired: 515, loggedOut: 401 },
@@ -122,7 +122,7 @@ export const scriptedEngine = () => {
   }
 }
 
-/** The shell's channel, played: commands go in, messages are kept. */
+/** A fake shell channel: `say` issues a command, `sent` records the replies and events. */
 export const scriptedChannel = () => {
   const listeners = new Map<string, (...values: unknown[]) => void>()
   const sent: { name: string; payload: Record<string, unknown> }[] = []

@@ -4,14 +4,14 @@ import type { Engine } from './engine'
 type FolderState = Awaited<ReturnType<Engine['useMultiFileAuthState']>>
 
 /**
- * Lets the sessions of an account write to its folder until the account is wiped. What an ended session still has to
- * say after that (a late key, a last save) concerns nobody any more and must not turn up beside the next account.
+ * Lets an account's sessions write to its folder until the account is wiped. Later writes of an ended session (a key, a
+ * last `saveCreds`) are dropped, so that they don't end up among the next account's files.
  */
 export const makeWriteGate = () => {
   let account = Symbol('account')
   const underWay = new Set<Promise<unknown>>()
 
-  /** Waits for the writes that the sessions have begun. */
+  /** Waits for the writes in flight. */
   const settled = async () => void (await Promise.allSettled(underWay))
 
   return {
@@ -33,7 +33,7 @@ export const makeWriteGate = () => {
       return { state: { creds: state.creds, keys }, saveCreds: () => write(saveCreds) }
     },
 
-    /** Shuts out all sessions so far. */
+    /** Drops all further writes of the sessions guarded so far, and waits for those in flight. */
     async close(): Promise<void> {
       account = Symbol('account')
       await settled()

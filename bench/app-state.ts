@@ -19,7 +19,7 @@ const logger = pino({ level: 'silent' })
 const creds = initAuthCreds()
 const key = createSyncKey()
 
-/** The phone's address book on its way to the app, beside its bare decryption and hash expansion. Nothing is stored. */
+/** Processing a contacts snapshot, against only its decryption and LT hash expansion. Nothing is stored. */
 export default async function measureAppState(): Promise<Measurement[]> {
   process.env.ZODADEZ_APP_STATE_KEYS_LABEL = KEYS_LABEL
   process.env.ZODADEZ_APP_STATE_HASH_LABEL = HASH_LABEL

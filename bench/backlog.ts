@@ -15,7 +15,7 @@ const GUESTS = 50
 const REPLIES = 100
 const TURNS = 3
 
-/** All guests answer while the phone is off. What takes long then is the decryption, not what the socket does around it. */
+/** Draining the offline queue after all guests have replied. Decryption should dominate, not the socket's overhead. */
 export default async function measureBacklog(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'backlog-'))
   const [folder, saved] = [join(place, 'auth'), join(place, 'saved')]
@@ -50,17 +50,17 @@ export default async function measureBacklog(): Promise<Measurement[]> {
   }
 }
 
-/** Links the device and writes to every guest, so that they answer in sessions that both sides know. */
+/** Pairs the device and messages every guest, so that their replies use established sessions. */
 async function invite(folder: string, party: Party): Promise<void> {
   const { socket, saveCreds } = await connectLinked(folder, party)
   for (const guest of (await party.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
-  // The first history would hold events back, and there is none
+  // Skip the initial sync: it would buffer events while waiting for a history that never comes
   socket.authState.creds.accountSyncCounter = 1
   await socket.end()
   await saveCreds()
 }
 
-/** What the repository needs for the same messages. */
+/** The baseline: the milliseconds that the Signal repository alone takes to decrypt the same messages. */
 async function decryptAll(folder: string, stanzas: BinaryNode[]): Promise<number> {
   const { state } = await useMultiFileAuthState(folder)
   const keys = addTransactionCapability(state.keys, logger, { maxCommitRetries: 1 })
@@ -74,7 +74,7 @@ async function decryptAll(folder: string, stanzas: BinaryNode[]): Promise<number
   return performance.now() - start
 }
 
-/** From the first message that arrives to the last of which the app hears; its receipt has left by then. */
+/** Times from the first message stanza to the last `messages.upsert`; that message's receipt is sent by then. */
 async function receiveAll(folder: string, count: number): Promise<{ elapsed: number; held: number }> {
   const { socket, saveCreds } = await connect(folder)
   const delay = monitorEventLoopDelay({ resolution: 1 })

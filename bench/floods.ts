@@ -18,7 +18,7 @@ const from = `${STRANGER}@s.whatsapp.net`
 interface Flood {
   name: string
   stanzas(encrypt: (message: proto.Message) => Promise<BinaryNode>): Iterable<BinaryNode> | AsyncIterable<BinaryNode>
-  /** So many acks show that the work is done. Of a flood that the runtime need not answer in full, the first few. */
+  /** The acks to wait for. Only the first few where the runtime may drop part of the flood. */
   acks: number
 }
 
@@ -55,7 +55,7 @@ const FLOODS: Flood[] = [
   },
 ]
 
-/** What a stranger's stanzas add to the built runtime's peak memory, each flood in a process of its own. */
+/** How much a stranger's stanzas add to the built runtime's peak RSS, each flood in a process of its own. */
 export default async function measureFloods(): Promise<Measurement[]> {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const measurements: Measurement[] = []
@@ -91,7 +91,7 @@ async function growthUnder(flood: Flood): Promise<number> {
   }
 }
 
-/** As fast as the link takes it. Ends when the runtime has read all of it. */
+/** Sends as fast as the connection allows. Resolves when the runtime has read everything. */
 async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevice): Promise<void> {
   const stranger = service.addAccount({ phone: STRANGER }).devices.get(0) as PlayedDevice
   const link = service.connection!

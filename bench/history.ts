@@ -8,7 +8,7 @@ import { longestHold, type Measurement, timeRatio } from './measure'
 
 const TURNS = 15
 
-/** A chunk of 10,000 messages on its way to the app, beside its bare inflation and decoding. Nothing is stored. */
+/** Processing a history chunk of 10,000 messages, against only inflating and decoding it. Nothing is stored. */
 export default async function measureHistory(): Promise<Measurement[]> {
   const measurements: Measurement[] = []
   for (const [name, chats] of [

@@ -18,17 +18,17 @@ import { connectLinked, type Party, type PartyCommands, startParty } from './par
 const GUESTS = 20
 const SESSIONS = 21
 const CHILDREN = 20
-/** The widest gap in a chain that a receiver follows. */
+/** The most skipped messages in a chain that a receiver accepts. */
 const GAP = 2000
 const STANZAS_A_SECOND = 10
 const TURNS = 3
 const TURN_MS = 1500
 
-/** Only the first is answered with a retry receipt, whose pause slows the stranger down. */
+/** Only the first attack triggers a retry receipt, whose delay throttles the stranger. */
 const ATTACKS = ['forgeries', 'text and forgeries', 'group gaps'] as const
 type Attack = (typeof ATTACKS)[number]
 
-/** A stranger sends stanzas that are dear to decrypt, while the host sends a batch of texts. */
+/** A stranger sends stanzas that are expensive to decrypt, while the host sends a batch of texts. */
 export default async function measureHostileStanza(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'hostile-stanza-'))
   const party = await startParty(import.meta.url)
@@ -49,10 +49,10 @@ export default async function measureHostileStanza(): Promise<Measurement[]> {
   }
 }
 
-/** Batches with and without the stranger take turns, so that a busy machine slows both; the best turns count. */
+/** Batches with and without the attack alternate, so that machine load affects both; the best of each counts. */
 async function measureAttack(attack: Attack, socket: WASocket, guests: string[], party: Party): Promise<Measurement[]> {
   const best = { calm: 0, disturbed: 0, held: Infinity }
-  // Fills the stranger's rows, so that no turn has it easier
+  // Warm-up: fills the stranger's key store rows, so that every turn does the same work
   await party.ask('attack', attack)
   await sleep(1000)
   await party.ask('relent')
@@ -84,14 +84,14 @@ async function textsASecond(socket: WASocket, guests: string[]): Promise<number>
 
 const enc = (type: string, content: Uint8Array): BinaryNode => ({ tag: 'enc', attrs: { v: '2', type }, content })
 
-/** Under a new ratchet key it may belong to any session, and only the end of the gap shows that its MAC is wrong. */
+/** With an unknown ratchet key it may belong to any session, and its MAC fails only after the whole gap is derived. */
 function forgery(): BinaryNode {
   const ratchetKey = generateSignalPubKey(Curve.generateKeyPair().public)
   const content = writeSignalMessage({ ratchetKey, counter: GAP, previousCounter: 0, ciphertext: randomBytes(16) })
   return enc('msg', Buffer.concat([content, randomBytes(MAC_LENGTH)]))
 }
 
-/** A sender key and a valid message under it after a whole gap: the receiver has to keep the skipped keys. */
+/** A sender key and a valid message after the widest gap, so that the receiver has to store the skipped keys. */
 function makeGroupGap() {
   const seed = keyhelper.generateSenderKey()
   const signing = keyhelper.generateSenderSigningKey()
@@ -110,7 +110,7 @@ export function playParty(service: Service): PartyCommands {
   const guests = Array.from({ length: GUESTS }, (_, at) =>
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
-  // Or the service would be busy with their reading
+  // Otherwise the service would be busy decrypting for them
   for (const account of [host, ...guests]) account.switchOff()
   const stranger = service.addAccount({ phone: '491720000000' })
   const phone = stranger.devices.get(0) as PlayedDevice
@@ -128,7 +128,7 @@ export function playParty(service: Service): PartyCommands {
   }
   const text = () => phone.encrypt({ conversation: 'Hello' }, device)
 
-  /** Waits until the host has come to an honest message behind all the others, and fails unless it could read it. */
+  /** Waits for the host's receipt for a valid message queued behind the others. Throws if it is a retry receipt. */
   async function catchUp(): Promise<void> {
     const id = write([await text()])
     let receipt: BinaryNode | undefined

@@ -12,7 +12,7 @@ import { connectLinked, type Party, type PartyCommands, startParty } from './par
 import { startWatchedRuntime, watched } from './watch'
 
 const GUESTS = 1000
-/** Invitations and what they are held against take turns, so that a busy machine slows both. */
+/** Invitations and their baseline alternate in runs of this size, so that machine load affects both. */
 const RUN = 50
 const OPEN_FILES = 256
 
@@ -31,7 +31,7 @@ export default async function measureInvitations(): Promise<Measurement[]> {
   }
 }
 
-/** Each text goes to two devices of the guest and two of the host, so four sessions have to be on disk before it leaves. */
+/** Each text goes to two devices of the guest and two of the host, so four sessions are written before it is sent. */
 async function measureTexts(folder: string, party: Party): Promise<Measurement[]> {
   const { socket, state, saveCreds } = await connectLinked(folder, party)
   const guests = (await party.ask('guests')) as string[]
@@ -61,7 +61,7 @@ async function measureTexts(folder: string, party: Party): Promise<Measurement[]
   ]
 }
 
-/** All pictures at once, through the built runtime, on a phone that lets it open few files. */
+/** All pictures at once, through the built runtime, under a low limit on open files. */
 async function measurePictures(place: string, party: Party): Promise<Measurement[]> {
   const runtime = startWatchedRuntime(place, party.environment)
   try {
@@ -73,7 +73,7 @@ async function measurePictures(place: string, party: Party): Promise<Measurement
     const invite = (guest = '') =>
       runtime.command('sendImage', { phone: guest.split('@')[0], text: 'Come!', useCachedImage: true })
     runtime.command('setImage', { imageBase64: makePicture().toString('base64'), mimeType: 'image/png' })
-    // This one takes the thumbnail too, which is the same for all
+    // The first send also generates the thumbnail, which the others reuse
     const sent = runtime.event('send-result')
     invite(guests[0])
     if (!(await sent).ok) throw new Error('the first picture was not sent')
@@ -103,7 +103,7 @@ const collect = (runtime: RuntimeProcess, wanted: string, count: number): Promis
     })
   })
 
-/** 200 kB, since noise can't be compressed. */
+/** 200 kB, since random pixels don't compress. */
 function makePicture(): Buffer {
   const picture = new PNG({ width: 250, height: 200 })
   picture.data = randomBytes(picture.data.length)
@@ -120,7 +120,7 @@ export function playParty(service: Service): PartyCommands {
   const guests = Array.from({ length: GUESTS }, (_, at) =>
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
-  // They read when all invitations are out, or the service would be busy with that
+  // They decrypt only after all invitations are sent, so that this does not slow the service down
   const switchOn = [host, ...guests].map(account => account.switchOff())
 
   return {

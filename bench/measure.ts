@@ -1,16 +1,16 @@
 import { readFileSync } from 'node:fs'
 
-/** One line of the report: what was measured, over what it is held against. */
+/** One line of the report. `ratio` is relative to a baseline, or an absolute figure in the unit that `name` gives. */
 export interface Measurement {
   name: string
   ratio: number
-  /** The ratio may reach this, no more. */
+  /** Inclusive. */
   limit: number
 }
 
 type Work = () => unknown
 
-/** How long `ours` takes beside `theirs`. Both run in turns, so that a busy machine slows both; the best turns count. */
+/** The best time of `ours` over the best of `theirs`. They alternate, so that machine load affects both. */
 export async function timeRatio(ours: Work, theirs: Work, turns = 15): Promise<number> {
   let ourBest = Number.POSITIVE_INFINITY
   let theirBest = Number.POSITIVE_INFINITY
@@ -21,7 +21,7 @@ export async function timeRatio(ours: Work, theirs: Work, turns = 15): Promise<n
   return ourBest / theirBest
 }
 
-/** Milliseconds a run, over as many runs as the clock needs to tell. */
+/** Milliseconds per run, averaged over enough runs to take more than 10 ms. */
 async function timeOf(work: Work): Promise<number> {
   for (let runs = 1; ; runs *= 2) {
     const start = performance.now()
@@ -34,13 +34,13 @@ async function timeOf(work: Work): Promise<number> {
   }
 }
 
-/** A process's resident memory in bytes: now ("VmRSS"), or at its peak ("VmHWM"). */
+/** A process's RSS in bytes: current ("VmRSS") or peak ("VmHWM"). */
 export const memoryOf = (pid: number | undefined, field: 'VmRSS' | 'VmHWM'): number =>
   Number(new RegExp(`${field}:\\s+(\\d+)`).exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024
 
 const LONGEST_HOLD_MS = 50
 
-/** The longest time that nothing else could run; of several runs the best, since other processes run too. */
+/** The longest event loop stall during `work`. The best of several runs counts, since other processes interfere. */
 export async function longestHold(work: () => Promise<void>, turns = 15): Promise<Measurement> {
   let best = Number.POSITIVE_INFINITY
   for (let turn = 0; turn < turns; turn++) {

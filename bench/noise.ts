@@ -5,7 +5,7 @@ import type { Measurement } from './measure'
 const LIMIT = 1.5
 const FRAMES = 1000
 
-/** A frame of 1 kB, from its stanza's bytes to the WebSocket and back, beside the bare cipher on the same bytes. */
+/** Sealing and opening a 1 kB Noise frame, framing included, against plain AES-GCM on the same bytes. */
 export default async function measureNoise(): Promise<Measurement[]> {
   const [key, iv, stanza] = [randomBytes(32), randomBytes(12), randomBytes(1024)]
   const options = { authTagLength: 16 }
@@ -19,7 +19,7 @@ export default async function measureNoise(): Promise<Measurement[]> {
     },
   )
 
-  // The same frames come again and again, so the receiver has to begin counting again
+  // The same frames are replayed in a loop, so the receiver's nonce counter has to restart with them
   const first = makeTransport(key, key)
   const frames = Array.from({ length: FRAMES }, () => first.seal(stanza))
   const reader = makeFrameReader()
@@ -49,7 +49,7 @@ export default async function measureNoise(): Promise<Measurement[]> {
   ]
 }
 
-/** Work of a few microseconds is easily disturbed, so short batches take turns, many times, and all of them count. */
+/** Microsecond timings are noisy, so this alternates many short batches and sums them all. */
 function compare(ours: () => unknown, theirs: () => unknown): number {
   let ourTime = 0
   let theirTime = 0

@@ -7,18 +7,18 @@ import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-sta
 
 export const logger = pino({ level: 'silent' })
 
-/** Host's phone, guests and service, in a process of their own: their work is not to count. */
+/** The service with the host's phone and the guests, in a child process, so that their work is not measured. */
 export interface Party {
-  /** For processes that are to find the service. This one does already. */
+  /** The variables that point a process at the service. Already set in this one. */
   environment: Record<string, string>
   ask(what: string, argument?: string): Promise<unknown>
   stop(): void
 }
 
-/** What a subject can ask of its party. "scan" links a device with the host's phone. */
+/** The commands that a benchmark can send to its party. "scan" pairs a device with the host's phone. */
 export type PartyCommands = Record<string, (argument: string) => unknown> & { scan(qr: string): unknown }
 
-/** `subject` is the address of a module whose `playParty` says who comes. */
+/** `subject` is the URL of a module whose `playParty` sets up the accounts and returns the commands. */
 export async function startParty(subject: string): Promise<Party> {
   const [here, there] = [import.meta.url, subject].map(url => JSON.stringify(url))
   const program = `import { serveParty } from ${here}; import { playParty } from ${there}; serveParty(playParty)`
@@ -57,7 +57,7 @@ export async function connect(folder: string) {
   return { socket, state, saveCreds }
 }
 
-/** Links a new device with the host's phone, and connects it. */
+/** Pairs a new device with the host's phone, then reconnects and waits for "open". */
 export async function connectLinked(folder: string, party: Party): ReturnType<typeof connect> {
   const unlinked = await connect(folder)
   await unlinked.socket

@@ -10,7 +10,7 @@ import { startWatchedRuntime, watched } from './watch'
 
 const [WIDTH, HEIGHT] = [4000, 3000]
 
-/** The first invitation with a photo from the phone's camera, through the built runtime, which has no sharp beside it. */
+/** The first invitation with a camera photo, through the built runtime, without `sharp`. */
 export default async function measurePhoto(): Promise<Measurement[]> {
   const imageBase64 = (await makePhoto()).toString('base64')
   const place = mkdtempSync(join(tmpdir(), 'photo-'))
@@ -20,7 +20,7 @@ export default async function measurePhoto(): Promise<Measurement[]> {
   try {
     await runtime.event('boot')
     await runtime.pair(service.addAccount({ phone: '972501234567' }))
-    // What the pairing has left behind is not to be credited to the photo when it is collected
+    // Let the pairing's garbage be collected first, or freeing it would hide some of the photo's memory
     await sleep(10_000)
 
     await watched(runtime)
@@ -46,7 +46,7 @@ export default async function measurePhoto(): Promise<Measurement[]> {
   }
 }
 
-/** 12 megapixels of gradients, with enough grain to take some 4 MB as a camera's do. */
+/** 12 megapixels of gradients, with enough noise to compress to about 4 MB, like a camera's JPEG. */
 function makePhoto(): Promise<Buffer> {
   const photo = new Jimp({ width: WIDTH, height: HEIGHT })
   const { data } = photo.bitmap

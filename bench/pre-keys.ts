@@ -13,18 +13,18 @@ import type { Measurement } from './measure'
 
 const OPEN_FILES = 256
 
-/** A new device makes all its first pre-keys at once, while the app is being looked at. */
+/** A new device generates all its initial pre-keys at once, while the user is looking at the app. */
 export default async function measurePreKeys(): Promise<Measurement[]> {
   const program = `import { storeFirstPreKeys } from ${JSON.stringify(import.meta.url)}
     console.log(await storeFirstPreKeys())`
   const node = [process.execPath, ...process.execArgv, '--input-type=module', '--eval', program]
   const run = ['-c', `ulimit -n ${OPEN_FILES} && exec "$@"`, 'sh', ...node]
-  // Another process may take the processor away in the middle: the calmest of a few runs tells
+  // The process may be preempted in the middle, so the best of a few runs counts
   const longestHolds = Array.from({ length: 3 }, () => Number(execFileSync('sh', run, { encoding: 'utf8' })))
   return [{ name: 'event loop held by 812 pre-keys, in ms', ratio: Math.min(...longestHolds), limit: 50 }]
 }
 
-/** Gives the longest time, in milliseconds, for which nothing else had a turn. */
+/** Returns the longest event loop stall, in milliseconds. */
 export async function storeFirstPreKeys(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'pre-keys-'))
   try {

@@ -7,7 +7,7 @@ import { startRuntimeProcess } from '../dev/runtime-process'
 import { startService } from '../dev/service'
 import { type Measurement, memoryOf, timeRatio } from './measure'
 
-/** What the built runtime costs the phone: its start, and its memory while it waits for commands. */
+/** The built runtime's start-up time and idle memory. */
 export default async function measureRuntime(): Promise<Measurement[]> {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const place = mkdtempSync(join(tmpdir(), 'runtime-'))
@@ -26,7 +26,7 @@ function bootRatio(place: string): Promise<number> {
   writeFileSync(shell, `exports.channel = { on() {}, send: name => name === 'boot' && process.exit() }`)
   const run = (...args: string[]) =>
     execFileSync(process.execPath, args, { env: { ...process.env, ZODADEZ_CHANNEL: shell } })
-  // In a folder of its own: the runtime keeps its things two levels above it
+  // Nested, because the runtime keeps its credentials two levels above its own folder
   const runtime = join(place, 'app', 'boot', 'runtime.cjs')
   mkdirSync(dirname(runtime), { recursive: true })
   copyFileSync(resolve(import.meta.dirname, '../dist/runtime.cjs'), runtime)

@@ -8,7 +8,7 @@ import { proto } from '../ZIZidur'
 import { generateModule, loadGeneratedModule } from '../ZIZidur/test-second-opinion'
 import { type Measurement, timeRatio } from './measure'
 
-/** Our codec beside code generated from the same schema. */
+/** Our codec against static code generated from the same schema. */
 export default async function measureSchema(): Promise<Measurement[]> {
   return [...(await measureLoading()), ...(await measureCoding())]
 }
@@ -86,8 +86,8 @@ async function measureCoding(): Promise<Measurement[]> {
 }
 
 /**
- * Both load in fresh processes that hold the runtime they share already. The clock runs until a first message has been
- * made, encoded and decoded, since our codec compiles a type only when it is first used.
+ * Both load in fresh processes that have already loaded protobufjs. The timing includes creating, encoding and decoding
+ * a first message, since our codec compiles each type on first use.
  */
 async function measureLoading(): Promise<Measurement[]> {
   const folder = mkdtempSync(fileURLToPath(new URL('../ZIZidur/generated/load-', import.meta.url)))

@@ -5,10 +5,10 @@ const RUN = 20
 const TURNS = 300
 const text = 'Are you coming on Saturday? We start at eight. '.repeat(4)
 
-/** Encryption for one device and the way back, beside an independent library whose work is native code. */
+/** 1:1 encryption and decryption, against an independent native library. */
 export default async function measureSignal(): Promise<Measurement[]> {
   const [ours, theirs] = [await converse(ourParty), await converse(theirParty)]
-  // In turns, so that a busy machine slows both
+  // Alternating, so that machine load affects both
   for (let turn = 0; turn < TURNS; turn++) {
     await ours.takeTurn()
     await theirs.takeTurn()
@@ -19,7 +19,7 @@ export default async function measureSignal(): Promise<Measurement[]> {
   ]
 }
 
-/** Two parties write a run of messages each in a turn. `best` holds the shortest times that either needed. */
+/** In each turn both parties send a run of messages. `best` holds the shortest times for a run. */
 async function converse(makeParty: () => Party) {
   const [one, other] = [makeParty(), makeParty()]
   await one.begin(other.publishKeys())

@@ -1,7 +1,7 @@
 import { type BinaryNode, decodeDecompressedBinaryNode, encodeBinaryNode } from '../lib/WABinary'
 import { type Measurement, timeRatio } from './measure'
 
-/** The stanza codec beside JSON, whose bytes are turned into base64 beforehand. */
+/** The stanza codec against JSON, whose binary content is converted to base64 outside the timing. */
 export default async function measureStanza(): Promise<Measurement[]> {
   const json = withBase64(message)
   const ratio = await timeRatio(

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
 
-/** Builds the runtime and starts it so that `watched` can ask it. */
+/** Builds the runtime and starts it with the probe that `watched` queries. */
 export function startWatchedRuntime(place: string, environment: Record<string, string>): RuntimeProcess {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   mkdirSync(place, { recursive: true })
@@ -12,7 +12,7 @@ export function startWatchedRuntime(place: string, environment: Record<string, s
   return startRuntimeProcess(place, { ...environment, NODE_OPTIONS: `--require ${watch}` })
 }
 
-/** Goes into the runtime: tells the most memory and the longest standstill of the event loop since it was last asked. */
+/** Preloaded into the runtime. On SIGUSR2 it prints the peak RSS and the longest event loop stall, and resets both. */
 const WATCH = `
   const delay = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })
   delay.enable()

@@ -1,8 +1,8 @@
-/** Part of `npm run check`: in what ships, imports run downwards only. Circles are the linter's business. */
+/** Part of `npm run check`: in shipped code, imports run downwards only. The linter checks for import cycles. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Lowest first. A file belongs to the longest path that leads to it, and may import its own room and those before. */
+/** Lowest first. A file's room is its longest matching path; it may import from that room and the earlier ones. */
 const ROOMS = [
   'ZIZidur',
   'lib/Defaults',

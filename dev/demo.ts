@@ -5,7 +5,7 @@ import { tell } from './story'
 
 const EVENT = 'Anna and Levi are getting married'
 
-/** Plays one evening of the app's life: pairing, the number check, a text and a picture to each of three guests. */
+/** The demo: pairing, the number check, then a text and a picture to each of three guests. */
 export async function inviteGuests(service: Service, runtime: RuntimeProcess): Promise<void> {
   const host = service.addAccount({ phone: '972501234567', name: 'Anna' })
   const guests = ['Dan', 'Maya', 'Noa'].map((name, index) =>
@@ -24,7 +24,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   tell('Which of these numbers have an account?')
   await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
 
-  /** Without the invitation nobody would read it, and the wait below would have no end. */
+  /** Throws on failure, since `hasRead` below would otherwise wait for ever. */
   const invite = async (name: string, payload: Payload) => {
     const { ok, error } = await runtime.ask(name, payload)
     if (!ok) throw new Error(`${name} failed: ${error}`)

@@ -1,6 +1,5 @@
 /**
- * The one source of chance for random schedules in tests. It is seeded, so a failure can be run again;
- * `SEED=5 npm test` tries other schedules.
+ * The PRNG for randomised tests. It is seeded, so a failure is reproducible; `SEED=5 npm test` tries other schedules.
  */
 export function seededRandom(seed = 1) {
   let state = seed + 1000 * Number(process.env.SEED ?? 0)

@@ -12,8 +12,8 @@ export type RuntimeProcess = ReturnType<typeof startRuntimeProcess>
 const DIST = resolve(import.meta.dirname, '../dist')
 
 /**
- * Starts the built runtime as the phone does, with the terminal's shell in place of the phone's. Its own folder may be
- * replaced at will, as an update does; the pairing lies in `place`, two levels above it.
+ * Spawns the built runtime as the phone does, with `dev/shell.ts` as its shell. The runtime's folder may be replaced at
+ * any time, as by an update; the pairing is kept in `place`, two levels above it.
  */
 export function startRuntimeProcess(
   place: string,
@@ -39,11 +39,11 @@ export function startRuntimeProcess(
   const ended = once(child, 'exit')
   const lines = createInterface({ input: child.stdout })
   if (child.stderr && onEngineLog) createInterface({ input: child.stderr }).on('line', onEngineLog)
-  // One listener for each reply that is awaited, and a batch awaits many
+  // Each pending reply adds a listener, and a batch has many
   lines.setMaxListeners(0)
   let asked = 0
 
-  /** The payload of the next reply or event that is wanted. */
+  /** Resolves with the payload of the next reply or event that matches. */
   const next = (wanted: (name: string, payload: Payload) => boolean): Promise<Payload> =>
     new Promise(done => {
       const listen = (line: string) => {
@@ -57,7 +57,7 @@ export function startRuntimeProcess(
 
   const command = (name: string, payload?: Payload) => child.stdin.write(`${JSON.stringify({ name, payload })}\n`)
 
-  /** The next event of that name; of "connection-update" the one with that state. */
+  /** Resolves with the next event of that name and, if given, that `state`. */
   const event = (name: string, state?: string) =>
     next((said, payload) => said === name && (state === undefined || payload.state === state))
 
@@ -68,7 +68,7 @@ export function startRuntimeProcess(
     command,
     next,
     event,
-    /** Starts a session and has the host's phone scan its QR code. Gives the payload of "ready". */
+    /** Starts a session and has the host's phone scan its QR code. Resolves with the payload of "ready". */
     async pair(host: { scan(picture: string): Promise<unknown> }): Promise<Payload> {
       const shown = event('connection-update', 'qr')
       const ready = event('ready')
@@ -76,7 +76,7 @@ export function startRuntimeProcess(
       await host.scan((await shown).qrDataUrl as string)
       return ready
     },
-    /** Gives a command and waits for the reply that carries its id. */
+    /** Sends a command and waits for the reply with its `requestId`. */
     ask(name: string, payload: Payload = {}): Promise<Payload> {
       const requestId = `request-${++asked}`
       const reply = next((_, { requestId: answered }) => answered === requestId)

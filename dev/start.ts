@@ -12,12 +12,12 @@ import { showAbridged, showEngineLog } from './story'
 const home = process.env.ZODADEZ_HOME || resolve(import.meta.dirname, '../.home')
 const service = process.env.ZODADEZ_CHAT_URL ? undefined : await startService()
 
-// The loopback service forgets everything with its process, so a pairing with it would be of no use the next time.
+// The loopback service keeps its state in memory, so a pairing from an earlier run would be stale.
 const place = join(home, service ? 'loopback' : 'account')
 if (service) rmSync(place, { recursive: true, force: true })
 
 const runtime = startRuntimeProcess(place, service?.environment, service && showEngineLog)
-// A program that reads the channel, and a host who has to scan the QR code, need every line whole
+// Abridge only for a person watching the demo: a program, or a host who has to scan the QR code, needs whole lines
 runtime.lines.on('line', service && process.stdout.isTTY ? showAbridged : line => console.log(line))
 runtime.ended.then(async ([code]) => {
   await service?.stop()

@@ -1,8 +1,8 @@
-/** How `npm start` shows its demonstration to a person. */
+/** Terminal output for the demo of `npm start`. */
 
 export const tell = (text: string): void => console.error(`\n# ${text}`)
 
-/** A line of the channel without its base64 and without routine log events, which "getRecentLogs" still has. */
+/** Prints a channel line with its QR data URL shortened. Skips info logs, which "getRecentLogs" still returns. */
 export function showAbridged(line: string): void {
   const { name, payload } = JSON.parse(line)
   if (name === 'log' && payload.level === 'info') return
@@ -11,7 +11,7 @@ export function showAbridged(line: string): void {
 
 const abridge = (text: string) => `${text.slice(0, 30)}… (${text.length} characters)`
 
-/** The engine logs every stream error as an error, also the one with which each pairing ends. */
+/** Hides the 515 stream error that ends every pairing, which the engine logs as an error like any other. */
 export function showEngineLog(line: string): void {
   if (!line.includes('{"tag":"stream:error","attrs":{"code":"515"}}')) console.error(line)
 }

@@ -30,7 +30,7 @@ afterEach(async () => {
 const newGuests = (count: number) =>
   Array.from({ length: count }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
 
-/** The link swallows so many stanzas, or only their acks, and is then cut. The runtime reconnects by itself. */
+/** Orders over a connection that loses the stanzas, or only their acks, and drops after `swallowed` of them. */
 async function onDyingLink(swallowed: number, lost: boolean, order: () => Promise<Payload>[]) {
   const mend = service.silence('message', { lost })
   const allSwallowed = service.hasReceived('message', service.received('message').length + swallowed)

@@ -14,7 +14,7 @@ vi.mock('../app/host', () => ({
   ensureTextDecoder() {},
 }))
 
-/** The runtime runs in this process, where a test can move the clock. */
+/** Advances the clocks. This reaches the runtime because it runs in the test's process. */
 function letPass(ms: number): void {
   for (const clock of [Date, performance]) {
     const now = clock.now.bind(clock)
@@ -45,7 +45,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const linked = await host.scan(qrDataUrl as string)
   await said({ state: 'connected' })
 
-  // The guest's devices know the host, and then forget everybody
+  // The guest's devices establish sessions with the host, then lose them
   say('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
   await guest.hasRead(2)
   for (const device of [0, 1]) guest.loseSessions(device)

@@ -55,7 +55,7 @@ const SYNC = 'w:sync:app:state/sync'
 const stored = (name: string) => JSON.parse(readFileSync(join(place, 'wa-auth', `${name}.json`), 'utf8'))
 const untilOnline = () => vi.waitFor(() => expect(stored('creds').accountSyncCounter).toBe(1), 100_000)
 
-/** Pairs with a phone that has a contact, and that hands over its key and its first history. */
+/** Pairs with a phone that has one contact, and has it send its app-state key and its initial history. */
 async function beginInitialSync() {
   const anna = service.addAccount({ phone: '972501234567' })
   const dan = service.addAccount({ phone: '972500000001' })

@@ -17,43 +17,43 @@ export interface AccountOptions {
   /** International form, digits only. */
   phone: string
   name?: string
-  /** How many devices the service plays: the phone, and linked ones. */
+  /** How many devices the service simulates, the phone included. */
   devices?: number
-  /** The user part of the address that does not tell the number. Null for an account that has none. */
+  /** The user part of the LID, or `null` for an account without one. */
   lid?: string | null
 }
 
-/** A new device that waits for a phone to scan its code. */
+/** An unpaired client, waiting for a phone to scan its QR code. */
 export interface PairingOffer {
   /** Resolves once the device has answered with its own signature. */
   accept(account: Account, keyIndex: number, sealedIdentity: Uint8Array): Promise<ClientDevice>
 }
-/** A new device that shows a code and waits for its owner to type it on the phone. */
+/** An unpaired client that shows a pairing code, waiting for its owner to type it on the phone. */
 export interface CodeOffer extends PairingOffer, CodeExchange {
   ref: Buffer
 }
-/** By the ref in the code. */
+/** Keyed by the ref in the QR code. */
 export type PairingOffers = Map<string, PairingOffer>
 
-/** What people need of the service. */
+/** What an account needs from the service. */
 export interface Network extends DeviceNetwork {
   offers: PairingOffers
 }
 
-/** A person with an account: what their devices read, and what they do on their phone. */
+/** A simulated user: what their devices have decrypted, and the actions that they can take on their phone. */
 export class Account implements Owner, Chat {
   readonly phone: string
   readonly name: string
   readonly pn: string
   readonly lid: string | undefined
   readonly devices = new Map<number, Device>()
-  /** Set while a new device shows a code for this person's phone. */
+  /** Set once a client has requested a pairing code for this account. */
   codeOffer?: CodeOffer
-  /** Whether the service names this person by LID also when asked by phone number. */
+  /** Whether USync replies identify this user by LID, even when queried by PN. */
   answersByLid = false
-  /** Whether the service refuses messages that don't carry this person's token. */
+  /** Whether the service nacks messages that lack this user's `tctoken`. */
   requiresToken = false
-  /** What this person gives to those whom they trust. */
+  /** The `tctoken` that this user issues to trusted contacts. */
   readonly token = randomBytes(12)
   /** The products that this person sells, by id. */
   readonly catalog = new Map<string, BinaryNode>()
@@ -87,20 +87,20 @@ export class Account implements Owner, Chat {
     return [...this.devices.values()]
   }
 
-  /** What each device has read, in the order of reading. */
+  /** The messages that the devices have decrypted, in order. */
   get read(): Reading[] {
     return this.#reports.read.all
   }
-  /** What a device received and could not read. */
+  /** The messages that a device failed to decrypt or verify. */
   get unreadable(): Failure[] {
     return this.#reports.unreadable.all
   }
-  /** Waits until so many messages were read, each device's counted. */
+  /** Waits until `count` messages have been decrypted, summed over all devices. */
   hasRead(count: number): Promise<Reading[]> {
     return this.#reports.read.reach(count)
   }
 
-  /** Links a new device with the phone: takes the picture that it shows, or the text in it. */
+  /** Pairs a new device by its QR code, given as a PNG data URL or as the decoded string. */
   async scan(pictureOrText: string): Promise<ClientDevice> {
     const { ref, identityKey, secret } = readPairingCode(pictureOrText)
     const offer = this.#network.offers.get(ref)
@@ -108,7 +108,7 @@ export class Account implements Owner, Chat {
     return this.#link(offer, identityKey, secret)
   }
 
-  /** The same with the code that the new device shows as text. */
+  /** Pairs a new device by its pairing code. */
   async typeCode(code: string): Promise<ClientDevice> {
     if (!this.codeOffer) throw new Error('no device waits for a code')
     const { identityKey, secret } = await agreeByCode(code, this.codeOffer, this.#phoneKey)
@@ -121,7 +121,7 @@ export class Account implements Owner, Chat {
     return offer.accept(this, keyIndex, sealForDevice(identity, secret))
   }
 
-  /** Removes a linked device from the phone's list. A client is told and logged out. */
+  /** Removes a linked device. A connected client gets a 401 stream error. */
   unlink(number: number): void {
     const device = this.devices.get(number)
     this.devices.delete(number)
@@ -131,8 +131,8 @@ export class Account implements Owner, Chat {
   }
 
   /**
-   * Writes to another person or to a group, from the phone or a linked device. Gives the id of the message.
-   * To the own account goes, in the category "peer", what devices have to tell each other.
+   * Sends a message to a user or group, from the phone or a linked device, and returns its id. Protocol messages
+   * between the account's own devices take the category "peer".
    */
   async write(
     to: Chat,
@@ -146,7 +146,7 @@ export class Account implements Owner, Chat {
     return id
   }
 
-  /** Tells the author what became of a message: that it has arrived, or with a type such as "read". */
+  /** Sends a receipt for a message: a delivery receipt, or one of the given type, such as "read". */
   confirm({ device, id, from, group }: Received, type?: string): void {
     const participant = group && from
     this.#network.send(
@@ -155,18 +155,18 @@ export class Account implements Owner, Chat {
     )
   }
 
-  /** Has a device ask the author for a message again that it could not read. */
+  /** Sends a retry receipt for a message. */
   askAgain(message: Received, options: RetryOptions = {}): void {
     const device = this.#played(message.device)
     this.#network.send(retryReceipt(message, device.takeKeyBundle(), options), device)
   }
 
-  /** A device forgets what it had agreed on with others, as a restored phone does. */
+  /** Drops a device's Signal sessions, as on a restored phone. */
   loseSessions(device = 0): void {
     this.#played(device).signal.forgetSessions()
   }
 
-  /** Switches off the devices that the service plays. What comes meanwhile they read once the returned function is called. */
+  /** Pauses the simulated devices. They process what has arrived meanwhile once the returned function is called. */
   switchOff(): () => void {
     let switchOn = () => {}
     const on = new Promise<void>(resolve => {
@@ -176,7 +176,7 @@ export class Account implements Owner, Chat {
     return switchOn
   }
 
-  /** Has the service tell this person's clients something. */
+  /** Sends a notification stanza to this account's clients. */
   notify(attrs: BinaryNode['attrs'], content?: BinaryNode[]): void {
     const t = `${Math.floor(Date.now() / 1000)}`
     for (const device of this.devices.values()) {
@@ -192,7 +192,7 @@ export class Account implements Owner, Chat {
     throw new Error(`the service does not play device ${number} of ${this.name}`)
   }
 
-  /** Rings at another person's devices. Gives what hangs up before anyone has answered. */
+  /** Sends a call offer to a user's devices. Returns a function that terminates the call unanswered. */
   call(to: Chat, { isVideo = false } = {}): () => void {
     const id = randomBytes(16).toString('hex').toUpperCase()
     const say = (tag: string, attrs: BinaryNode['attrs'], content?: BinaryNode[]) =>
@@ -211,7 +211,7 @@ export class Account implements Owner, Chat {
 
 const newMessageId = () => `3A${randomBytes(9).toString('hex').toUpperCase()}`
 
-/** Every account, found by either address of any of its devices. */
+/** The account registry. Look-ups take a PN or LID JID, of any device. */
 export function createAccounts() {
   const byUser = new Map<string, Account>()
   const find = (jid: string | undefined) => byUser.get(jidDecode(jid)?.user ?? '')

@@ -5,7 +5,7 @@ interface Wait<T> {
   done: (items: T[]) => void
 }
 
-/** A list that fills from outside and can be waited for. */
+/** An append-only list whose items can be awaited. */
 export class Arrivals<T> {
   readonly all: T[] = []
   #waits: Wait<T>[] = []
@@ -16,7 +16,7 @@ export class Arrivals<T> {
     this.#waits = this.#waits.filter(wait => !this.#end(wait))
   }
 
-  /** The wanted items, as soon as there are `count` of them, counted from the beginning. */
+  /** Resolves with the matching items once there are `count` of them, those added earlier included. */
   reach(count: number, wanted: (item: T) => boolean = () => true): Promise<T[]> {
     return new Promise(done => {
       const wait = { count, wanted, found: this.all.filter(wanted), done }

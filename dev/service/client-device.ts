@@ -1,14 +1,14 @@
 import type { BinaryNode } from '../../lib/WABinary'
 import type { Device, ErrorReply, KeyBundle, Link, Owner, PublicPreKey } from './devices'
 
-/** A linked device that is a client of its own: the engine under test. */
+/** A linked device that is a real client, the engine under test, rather than a simulated one. */
 export class ClientDevice implements Device {
-  /** One-time pre-keys in stock. */
+  /** Its uploaded one-time pre-keys that are still unused. */
   preKeys: PublicPreKey[] = []
   keyError?: ErrorReply
   /** Its connection while it is logged in. */
   link?: Link
-  /** Whether it has asked for what others send. */
+  /** Whether it has left passive mode, so that stanzas are delivered at once. */
   active = false
   backlog: BinaryNode[] = []
   readonly #unacknowledged = new Map<string, BinaryNode>()
@@ -17,7 +17,7 @@ export class ClientDevice implements Device {
     readonly owner: Owner,
     readonly number: number,
     readonly keyIndex: number,
-    /** Public half of the key with which it logs in. */
+    /** Its Noise static public key, which authenticates its logins. */
     readonly noiseKey: Uint8Array,
     public keys: Omit<KeyBundle, 'preKey'>,
   ) {}
@@ -26,19 +26,19 @@ export class ClientDevice implements Device {
     return { ...this.keys, preKey: this.preKeys.shift() }
   }
 
-  /** What is not acknowledged is sent again after the next login. */
+  /** A stanza that is not acked goes into the offline queue of the next login. */
   deliver(stanza: BinaryNode): void {
     this.#unacknowledged.set(slotOf(stanza.tag, stanza.attrs.id, stanza.attrs.from), stanza)
     if (this.active) this.link?.send(stanza)
   }
 
-  /** A receipt answers a message; one that asks for it again leaves that to the ack that follows. */
+  /** A receipt also acks its message. A retry receipt does not: a separate ack follows it. */
   acknowledge({ tag, attrs }: BinaryNode): void {
     if (attrs.type === 'retry' && tag === 'receipt') return
     this.#unacknowledged.delete(slotOf(tag === 'receipt' ? 'message' : attrs.class, attrs.id, attrs.to))
   }
 
-  /** From now on it gets what others send at once. What came before waits in the backlog, marked as such. */
+  /** Leaves passive mode. The unacked stanzas become the offline queue, `backlog`, and are marked as offline. */
   activate(): void {
     this.active = true
     this.backlog = [...this.#unacknowledged.values()].map(stanza => ({
@@ -48,6 +48,6 @@ export class ClientDevice implements Device {
   }
 }
 
-/** Several devices may report on one message, each of which counts. */
+/** Receipts for one message share its id, so stanzas other than messages are also keyed by sender. */
 const slotOf = (tag: string | undefined, id: string | undefined, from: string | undefined) =>
   tag === 'message' ? `${tag} ${id}` : `${tag} ${id} ${from}`

@@ -6,25 +6,25 @@ import type { PairingOffer } from './accounts'
 import type { ClientDevice } from './client-device'
 import type { Link } from './devices'
 
-/** Larger stanzas go out compressed. */
+/** Stanzas of at least this many bytes are sent compressed. */
 const COMPRESS_FROM = 1024
 /** The flags byte before a compressed stanza. */
 const COMPRESSED = Buffer.of(2)
 
-/** A client behind its handshake: what the service says to it, and how it ends or spoils the connection. */
+/** A client's connection after the Noise handshake: sends stanzas, closes the stream and injects faults. */
 export class Connection implements Link {
-  /** Set from its login on. */
+  /** Set at login. */
   device?: ClientDevice
-  /** How a phone links the client that is not linked yet. */
+  /** Set for a client that connected unpaired. */
   offer?: PairingOffer
   readonly #asked = new Map<string, (reply: BinaryNode) => void>()
   #isSilent = false
 
   constructor(
     readonly socket: WebSocket,
-    /** Routing information that the client brought from an earlier login. */
+    /** The routing info from an earlier login, if the client sent any. */
     readonly routingInfo: Uint8Array | undefined,
-    /** Writes one sealed frame. */
+    /** Writes one frame, already encrypted. */
     readonly write: (payload: Uint8Array) => void,
     readonly seal: (plaintext: Uint8Array) => Buffer,
   ) {}
@@ -36,14 +36,14 @@ export class Connection implements Link {
     this.write(this.seal(isLong ? Buffer.concat([COMPRESSED, deflateSync(plain.subarray(1))]) : plain))
   }
 
-  /** Does something that would send stanzas, and sends none. */
+  /** Runs `work` and discards the stanzas that it sends. */
   silently(work: () => void): void {
     this.#isSilent = true
     work()
     this.#isSilent = false
   }
 
-  /** Sends a request and waits for the client's answer. */
+  /** Sends an IQ and waits for the client's reply. */
   ask(request: BinaryNode): Promise<BinaryNode> {
     const id = `service-${this.#asked.size + 1}`
     return new Promise((answered, failed) => {
@@ -53,12 +53,12 @@ export class Connection implements Link {
     })
   }
 
-  /** Takes a stanza that answers one of the service's own requests. */
+  /** Resolves the pending `ask` that this IQ replies to. */
   answer(reply: BinaryNode): void {
     this.#asked.get(`${reply.attrs.id}`)?.(reply)
   }
 
-  /** Ends the stream: by a code, by a reason such as "conflict", or both. */
+  /** Sends a stream error, with a code, a reason such as "conflict" or both, and closes. */
   streamError({ code, reason, type }: { code?: number; reason?: string; type?: string }): void {
     const content = reason ? [{ tag: reason, attrs: { type } }] : undefined
     this.send({ tag: 'stream:error', attrs: { code: code?.toString() }, content })
@@ -71,24 +71,24 @@ export class Connection implements Link {
     this.close()
   }
 
-  /** A frame that was damaged on its way. The next one is in order. */
+  /** Sends a frame that fails authentication. It consumes a nonce, so the next frame decrypts again. */
   sendBrokenFrame(): void {
     const frame = this.seal(encodeBinaryNode({ tag: 'ib', attrs: {} }))
     frame[0]! ^= 1
     this.write(frame)
   }
 
-  /** A frame in order that holds no stanza. */
+  /** Sends a frame that decrypts, but holds no valid stanza. */
   sendBrokenStanza(): void {
     this.write(this.seal(Buffer.from([0, 248, 5, 255])))
   }
 
-  /** Closes as a service does, once what it said is on its way. */
+  /** Closes cleanly, after the queued frames are flushed. */
   close(): void {
     queueMicrotask(() => this.socket.close())
   }
 
-  /** Breaks off without a word, as a lost network does. */
+  /** Drops the connection without a close frame, like a network failure. */
   cut(): void {
     this.socket.terminate()
   }

@@ -3,11 +3,11 @@ import type { PrivateKey } from '@signalapp/libsignal-client'
 import { proto } from '../../ZIZidur'
 import { toPublicKey } from './signal-store'
 
-/** What stands before the signed bytes, by whose signature it is. */
+/** Domain separation prefixes for the account signature and the device signature. */
 const ACCOUNT_PREFIX = Buffer.from([6, 0])
 const DEVICE_PREFIX = Buffer.from([6, 1])
 
-/** The phone vouches for a new device: its place in the account and its identity key, under the phone's own key. */
+/** The account signature: the phone signs a new device's key index and identity key with its own identity key. */
 export function vouchForDevice(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
   const details = proto.ADVDeviceIdentity.encode({
     rawId: 1,
@@ -31,7 +31,7 @@ export function signDeviceIdentity(phoneKey: PrivateKey, deviceKey: PrivateKey, 
   return proto.ADVSignedDeviceIdentity.encode({ ...identity, deviceSignature: deviceKey.sign(signed) }).finish()
 }
 
-/** Sealed with the secret from the QR code, so that the service can't put itself in the phone's place. */
+/** Adds an HMAC under the pairing secret, so that the service can't impersonate the phone. */
 export function sealForDevice(identity: proto.ADVSignedDeviceIdentity, secret: Uint8Array): Uint8Array {
   const details = proto.ADVSignedDeviceIdentity.encode(identity).finish()
   const hmac = createHmac('sha256', secret).update(details).digest()

@@ -3,16 +3,16 @@ import { type BinaryNode, jidDecode, jidEncode } from '../../lib/WABinary'
 /** The person a device belongs to. */
 export interface Owner {
   readonly name: string
-  /** Address by phone number. */
+  /** The phone-number JID. */
   readonly pn: string
-  /** Address that does not tell the number. */
+  /** Absent for an account without a LID. */
   readonly lid: string | undefined
 }
 
-/** Whoever can be written to: a person or a group. */
+/** A message's destination: a user or a group. */
 export interface Chat {
   readonly jid: string
-  /** All devices that are to read it. */
+  /** All recipient devices. */
   readonly readers: Device[]
 }
 
@@ -22,7 +22,7 @@ export interface PublicPreKey {
   key: Uint8Array
 }
 
-/** What others need to write to a device that they never met. */
+/** What a peer needs to start a Signal session with a device. */
 export interface KeyBundle {
   registrationId: number
   identityKey: Uint8Array
@@ -35,7 +35,7 @@ export interface ErrorReply {
   text: string
 }
 
-/** An open connection, as far as a device needs it. */
+/** The part of a connection that a device uses. */
 export interface Link {
   send(stanza: BinaryNode): void
   streamError(error: { code?: number; reason?: string; type?: string }): void
@@ -48,28 +48,28 @@ export interface Device {
   readonly number: number
   /** The device's place in the account's list of linked devices. The phone has none. */
   readonly keyIndex?: number
-  /** Stands in place of its keys when someone asks for them: a stale device, for one. */
+  /** Returned instead of its key bundle, for example to simulate a stale device. */
   keyError?: ErrorReply
-  /** Takes one of its one-time pre-keys, if any are left. */
+  /** Consumes one of its one-time pre-keys, if any are left. */
   takeKeyBundle(): KeyBundle
   deliver(stanza: BinaryNode): void
 }
 
-/** The address of one device of a user. */
+/** The JID of one of a user's devices. */
 export function deviceAddress(user: string, number: number): string {
   const { user: name, server } = jidDecode(user)!
   return jidEncode(name, server, number)
 }
 
-/** How a device writes: under its user's LID where that is wanted and known. */
+/** A device's JID: by LID if `byLid` and the user has one, else by PN. */
 export const addressOf = ({ owner, number }: Device, byLid: boolean): string =>
   deviceAddress((byLid && owner.lid) || owner.pn, number)
 
-/** A message as a device got it. */
+/** Identifies a message that a device has received. */
 export interface Received {
   device: number
   id: string
-  /** The device that wrote it. */
+  /** The JID of the sending device. */
   from: string
   /** Set when it came in a group. */
   group?: string

@@ -1,8 +1,8 @@
 import type { BinaryNode } from '../../lib/WABinary'
 
 /**
- * What a client sends, by name: "hello" and "finish" of the handshake; a request by its namespace and first child
- * ("encrypt/count", "w:p/ping"); an "ib" with its child ("ib/offline_batch"); anything else by its tag ("message").
+ * Names what a client sends: an IQ by its namespace and first child ("encrypt/count", "w:p/ping"), an "ib" by its child
+ * ("ib/offline_batch"), any other stanza by its tag ("message"). Handshake messages are "hello" and "finish".
  */
 export function nameOf({ tag, attrs, content }: BinaryNode): string {
   if (tag !== 'iq' && tag !== 'ib') return tag
@@ -10,23 +10,23 @@ export function nameOf({ tag, attrs, content }: BinaryNode): string {
   return [tag === 'ib' ? tag : attrs.xmlns, child].filter(Boolean).join('/') || 'result'
 }
 
-/** Chooses by name or by looking at the stanza; handshake messages have none. */
+/** Matches by name or by predicate. Handshake messages are no stanzas, so they match by name only. */
 export type Which = string | ((stanza: BinaryNode) => boolean)
 
 export type Fault =
-  /** It is answered with an error, and nothing else is done. */
+  /** The stanza gets an error reply and is not processed. */
   | { kind: 'refuse'; code: number; text: string }
-  /** Its answer never comes. What is `lost` has not even arrived. */
+  /** No reply is sent. With `lost` the stanza is not processed either. */
   | { kind: 'silence'; lost: boolean }
-  /** The same, because the link breaks. */
+  /** Like "silence", and the connection is dropped. */
   | { kind: 'cut'; lost: boolean }
 
-/** The faults that are in force, the latest first. */
+/** The active faults. The latest one that matches wins. */
 export function createFaults() {
   let inForce: { which: Which; fault: Fault; times: number }[] = []
 
   return {
-    /** Returns the function that lifts it. */
+    /** Returns a function that removes the fault. */
     add(which: Which, fault: Fault, times: number): () => void {
       const entry = { which, fault, times }
       inForce.unshift(entry)
@@ -34,7 +34,7 @@ export function createFaults() {
         inForce = inForce.filter(other => other !== entry)
       }
     },
-    /** What happens to this message; a fault with a number of times is used up by it. */
+    /** Returns the fault for this message, if any, and counts it against the fault's `times`. */
     strike(name: string, stanza?: BinaryNode): Fault | undefined {
       const isMeant = (which: Which) => (typeof which === 'string' ? which === name : !!stanza && which(stanza))
       const entry = inForce.find(({ which, times }) => times > 0 && isMeant(which))

@@ -2,10 +2,10 @@ import { on } from 'node:events'
 import type { WebSocket } from 'ws'
 import { CONNECTION_HEADER } from './noise'
 
-/** The client went away, or was cut off. */
+/** The client disconnected, or the service dropped it. */
 export class LinkEnded extends Error {}
 
-/** Cuts what a client sends into frames, whatever the pieces in which it arrives. */
+/** Reads length-prefixed frames, however they are split across WebSocket messages. */
 export function readFrames(socket: WebSocket) {
   const messages = on(socket, 'message', { close: ['close'] })
   let held = Buffer.alloc(0)
@@ -25,7 +25,7 @@ export function readFrames(socket: WebSocket) {
   const takeLength = async () => (await take(3)).readUIntBE(0, 3)
 
   return {
-    /** What stands before the first frame: the header, and before that the routing information of an earlier login. */
+    /** Reads what precedes the first frame: optional routing info from an earlier login, then the connection header. */
     async intro(): Promise<{ routingInfo?: Buffer }> {
       const start = await take(CONNECTION_HEADER.length)
       if (start.equals(CONNECTION_HEADER)) return {}
@@ -41,16 +41,15 @@ export function readFrames(socket: WebSocket) {
 
 const ROUTING_PREFIX = Buffer.from([69, 68, 0, 1])
 
-/** How frames are laid into WebSocket messages. */
+/** How frames are packed into WebSocket messages. */
 export interface Wire {
   /**
-   * Without a number each frame is one message. With one, the frames of a moment are joined
-   * and cut again into messages of so many bytes: 1 splits every frame, Infinity only joins them.
+   * When unset, each frame is one message. Otherwise the frames written in one tick are concatenated and split into
+   * messages of this many bytes: 1 fragments every frame, Infinity only coalesces them.
    */
   bytesPerMessage?: number
 }
 
-/** Writes frames to a client. */
 export function frameWriter(socket: WebSocket, wire: Wire) {
   let waiting: Buffer[] = []
 

@@ -9,7 +9,7 @@ export interface Group extends Chat {
   subject: string
   /** The first is its creator. */
   members: Map<Account, Role>
-  /** By which of their addresses members see each other. */
+  /** Whether members see each other by PN or by LID. */
   addressing: 'pn' | 'lid'
   /** Seconds after which messages disappear; 0 for never. */
   expiration: number

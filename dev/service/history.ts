@@ -2,7 +2,7 @@ import { deflateSync } from 'node:zlib'
 import { proto } from '../../ZIZidur'
 import type { MediaFiles } from './media-files'
 
-/** Without files the chunk travels within the message. */
+/** Builds a history sync notification. Without `files` the chunk is sent inline. */
 export function packHistory(history: proto.HistorySync, files?: MediaFiles): proto.Message.ProtocolMessage {
   const { syncType, chunkOrder, progress } = history
   const chunk = deflateSync(proto.HistorySync.encode(history).finish())

@@ -34,7 +34,7 @@ export type { Reading } from './played-device'
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
-/** Starts the messaging service on this machine, with nobody on it yet. */
+/** Starts the loopback service, with no accounts yet. */
 export async function startService({ mediaHosts = 2 } = {}) {
   const { rootKey, ...identity } = issueCertificates()
   const selfSigned = createSelfSigned()
@@ -63,7 +63,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
 
   return {
     url: chat.url,
-    /** Hex digits, as the setting holds it. */
+    /** In hex, as ZODADEZ_ROOT_KEY takes it. */
     rootKey: rootKey.toString('hex'),
     /** With these variables set, a process finds this service and trusts it. */
     environment: {
@@ -75,7 +75,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
       NODE_EXTRA_CA_CERTS: certificatePath,
     },
 
-    /** Adds a person with a phone. The service plays their devices. */
+    /** Adds a user, whose devices the service simulates. */
     addAccount(options: AccountOptions): Account {
       const account = new Account(options, {
         offers: world.offers,
@@ -88,39 +88,39 @@ export async function startService({ mediaHosts = 2 } = {}) {
     /** Adds a group; its first member has created it. */
     addGroup: (options: GroupOptions): Group => world.groups.add(options),
 
-    /** What clients have sent, by name; handshake messages come without a stanza. */
+    /** The stanzas of that name (see `nameOf`) that clients have sent; `undefined` for each handshake message. */
     received: (name: string): (BinaryNode | undefined)[] =>
       received.all.filter(item => item.name === name).map(({ stanza }) => stanza),
-    /** Waits until clients have sent so many of that name since the start. */
+    /** Waits until clients have sent `count` stanzas of that name, counted since the service started. */
     hasReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
       (await received.reach(count, item => item.name === name)).map(({ stanza }) => stanza),
-    /** What clients did that makes no sense to the service. A test of an engine in order ends with none. */
+    /** Protocol violations by clients. A test of a correct engine ends with none. */
     complaints: world.complaints,
-    /** The client that connected last, past its handshake. */
+    /** The latest open connection that has completed its handshake. */
     get connection(): Connection | undefined {
       return [...world.connections].at(-1)
     },
 
     /** How frames are split and joined on their way to clients. */
     wire: world.wire,
-    /** Hosts for pictures and other files, each with its own faults. */
+    /** The media hosts, each with its own injectable faults. */
     media: world.media,
     /** The uploaded files by direct path, encrypted. */
     files: mediaFiles.files,
-    /** What a phone tells its linked devices to hand them a chunk of history: the chunk itself, or where its file is. */
+    /** Builds the history sync notification for a chunk: inline, or with `asFile` as a reference to a media file. */
     packHistory: (history: proto.HistorySync, { asFile = false } = {}): proto.Message.ProtocolMessage =>
       packHistory(history, asFile ? mediaFiles : undefined),
-    /** Refuses connections with an HTTP status, until it is called without one. */
+    /** Rejects WebSocket upgrades with an HTTP status, until it is called without one. */
     refuseConnections: chat.refuseWith,
 
-    // These hold until the returned function is called, or until they have struck so many times.
-    /** Does what it asks and never answers; when it is `lost`, it does not even arrive. */
+    // Fault injection. A fault lasts until the returned function is called, or until it has triggered `times` times.
+    /** Processes the stanza but never replies; with `lost`, does not process it either. */
     silence: (which: Which, { lost = false, times = Number.POSITIVE_INFINITY } = {}) =>
       faults.add(which, { kind: 'silence', lost }, times),
-    /** Answers it with an error. */
+    /** Replies with an error. */
     refuse: (which: Which, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
       faults.add(which, { kind: 'refuse', code, text }, times),
-    /** Breaks the link instead of answering, or, when it is `lost`, before it arrives. */
+    /** Drops the connection instead of replying; with `lost`, without processing the stanza. */
     cut: (which: Which, { lost = false, times = 1 } = {}) => faults.add(which, { kind: 'cut', lost }, times),
 
     async stop(): Promise<void> {
@@ -130,7 +130,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
   }
 }
 
-/** Takes what somebody's device sends to whom it is for. */
+/** Routes a simulated device's stanza to its recipients. */
 function route(stanza: BinaryNode, sender: Device, world: World): void {
   if (stanza.tag === 'message') routeMessage(stanza, sender, world)
   if (stanza.tag === 'receipt') routeReceipt(stanza, sender, world)

@@ -1,7 +1,7 @@
 import { type BinaryNode, getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../lib/WABinary'
 import type { KeyBundle, PublicPreKey } from './devices'
 
-/** The keys of a device as they travel: to the service, to whoever asks it, and in receipts that ask for a message again. */
+/** A key bundle as stanza nodes, as in key fetches, digests and retry receipts. */
 export function bundleNodes({ registrationId, identityKey, signedPreKey, preKey }: KeyBundle): BinaryNode[] {
   const node = (tag: string, content: BinaryNode['content']) => ({ tag, attrs: {}, content })
   const id = ({ id }: PublicPreKey) => node('id', bigEndian(id, 3))

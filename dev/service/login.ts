@@ -7,7 +7,7 @@ import type { World } from './world'
 
 const LOGGED_OUT = 401
 
-/** Lets a linked device in that holds the key it was linked with. */
+/** Logs in a linked device, if its Noise static key is the one that it paired with. */
 export function logIn(
   connection: Connection,
   { username, device: number }: proto.ClientPayload,

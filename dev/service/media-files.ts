@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, createHmac, hkdfSync, randomBytes } from 'node:crypto'
 import type { proto } from '../../ZIZidur'
 
-/** What a message tells about the file that belongs to it. */
+/** The fields of a media message that describe its file. */
 interface Attachment {
   directPath?: string | null
   url?: string | null
@@ -11,7 +11,7 @@ interface Attachment {
   fileLength?: number | { toString(): string } | null
 }
 
-/** The content kinds that come with a file, and the word for each in the derivation of its keys. */
+/** The media message types, each with its name in the HKDF info string. */
 const KINDS = {
   imageMessage: 'Image',
   stickerMessage: 'Image',
@@ -28,12 +28,12 @@ export type MediaFiles = ReturnType<typeof createMediaFiles>
 export function createMediaFiles() {
   /** By direct path. */
   const files = new Map<string, Buffer>()
-  /** Many people get the same picture; it is opened once. */
+  /** A cache of plaintexts, since many guests get the same picture. */
   const opened = new Map<string, Buffer>()
 
   return {
     files,
-    /** Downloads and opens what belongs to a message, as a phone does. Throws when the message tells wrong of it. */
+    /** Decrypts a message's media, if it has any. Throws when the file is missing or does not match the message. */
     open(message: proto.Message): Buffer | undefined {
       const kind = (Object.keys(KINDS) as (keyof typeof KINDS)[]).find(name => message[name])
       if (!kind) return undefined
@@ -45,7 +45,7 @@ export function createMediaFiles() {
       opened.set(id, plain)
       return plain
     },
-    /** Encrypts a file and puts it on the hosts, as a phone does. The word is that of its kind. */
+    /** Encrypts a file and stores it on the media hosts. `word` is its type's name in the HKDF info string. */
     publish(plain: Uint8Array, word: string) {
       const mediaKey = randomBytes(32)
       const { iv, cipherKey, macOf } = deriveKeys(mediaKey, word)

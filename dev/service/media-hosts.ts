@@ -6,21 +6,21 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import type { SelfSigned } from './self-signed'
 
-/** One host for uploads and downloads, and how it fails on demand. */
+/** A media host, with its injectable faults. */
 export interface MediaHost {
-  /** With its port, as it stands in addresses. */
+  /** Includes the port. */
   hostname: string
-  /** "stall" takes nothing in, and stops in the middle of a download; "error" answers 500. */
+  /** "stall" never reads an upload and stops half-way through a download; "error" responds with 500. */
   fault?: 'stall' | 'error' | { redirectTo: string }
-  /** It answers nothing until then. */
+  /** Delays all responses until this resolves. */
   slowUntil?: Promise<unknown>
-  /** Methods and paths it was asked for. */
+  /** The method and URL of each request so far. */
   requests: string[]
 }
 
-/** Hosts that share their files, as the service names them to clients that may upload. */
+/** Starts the HTTPS hosts that `media_conn` lists. They all serve the same files. */
 export async function startMediaHosts(files: Map<string, Buffer>, count: number, { key, certificate }: SelfSigned) {
-  /** Credentials for uploads. One that is forgotten has run out. */
+  /** The valid upload auth tokens. Deleting one simulates its expiry. */
   const credentials = new Set<string>()
 
   async function start() {
@@ -77,7 +77,7 @@ export async function startMediaHosts(files: Map<string, Buffer>, count: number,
   return {
     hosts: started.map(({ host }) => host),
     credentials,
-    /** Lets a client upload. */
+    /** Issues an upload auth token. */
     issueCredential(): string {
       const credential = randomBytes(24).toString('base64')
       credentials.add(credential)

@@ -11,7 +11,7 @@ export interface Newsletter {
 
 interface Post {
   plaintext: Uint8Array
-  /** One for each person. */
+  /** At most one per user. */
   reactions: Map<Account, string>
 }
 

@@ -9,9 +9,9 @@ import {
   type KeyObject,
 } from 'node:crypto'
 
-/** A name of exactly 32 bytes stands for itself; any other would be hashed first. */
+/** Zero-padded to the hash length, so it is the initial handshake hash as it stands. */
 const PROTOCOL_NAME = Buffer.from('Noise_XX_25519_AESGCM_SHA256\0\0\0\0')
-/** Begins every connection. Its last byte is the version of the stanza dictionaries. */
+/** Opens every connection, and is the Noise prologue. Its last byte is the version of the token dictionary. */
 export const CONNECTION_HEADER = Buffer.from([87, 65, 6, 3])
 const TAG_LENGTH = 16
 
@@ -20,19 +20,19 @@ export interface AgreementKeys {
   privateKey: KeyObject
 }
 
-/** With what the service proves itself: a static key and the encoded certificates that vouch for it. */
+/** The server's Noise static key and its encoded certificate chain. */
 export interface ServerIdentity {
   staticKeys: AgreementKeys
   certificates: Uint8Array
 }
 
-/** The channel after the handshake. Frames are numbered for each direction, also those that fail. */
+/** The Noise transport. Each direction has its own nonce counter, which also advances when decryption fails. */
 export interface Channel {
   seal(plaintext: Uint8Array): Buffer
   open(ciphertext: Uint8Array): Buffer
 }
 
-/** The service's side of the handshake up to its hello; `finish` takes what the client sends back. */
+/** The responder's side of Noise XX up to the server hello; `finish` processes the client's last message. */
 export function answerClientHello(clientEphemeral: Uint8Array, { staticKeys, certificates }: ServerIdentity) {
   const ephemeralKeys = generateAgreementKeys()
   const transcript = beginTranscript()
@@ -57,7 +57,7 @@ export function answerClientHello(clientEphemeral: Uint8Array, { staticKeys, cer
   }
 }
 
-/** What both sides have said so far, as a hash, and the key that follows from it. */
+/** The Noise symmetric state: handshake hash, chaining key, cipher key and nonce. */
 function beginTranscript() {
   let hash = PROTOCOL_NAME
   let chainingKey = PROTOCOL_NAME

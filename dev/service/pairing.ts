@@ -13,7 +13,7 @@ import type { World } from './world'
 const REFS = 6
 const RESTART_REQUIRED = 515
 
-/** Gives a new device the refs for its codes. Whichever a phone scans first links it. */
+/** Sends an unpaired client the refs for its QR codes. Scanning any one of them pairs it. */
 export function offerPairing(
   connection: Connection,
   registration: proto.ClientPayload.DevicePairingRegistrationData,
@@ -64,7 +64,7 @@ function readKeys(registration: proto.ClientPayload.DevicePairingRegistrationDat
   return keys
 }
 
-/** The account's addresses for the new device, and the phone's word for it. */
+/** The `pair-success` IQ: the new device's JIDs and its identity as signed by the phone. */
 function pairSuccess({ pn, lid, name }: Account, number: number, sealedIdentity: Uint8Array): BinaryNode {
   return {
     tag: 'iq',
@@ -84,7 +84,7 @@ function pairSuccess({ pn, lid, name }: Account, number: number, sealedIdentity:
   }
 }
 
-/** The device must have signed what the phone signed, and send it back without the phone's key. */
+/** The device must countersign the identity, and send it back without the account signature key. */
 function checkReply(reply: BinaryNode, sealed: Uint8Array, identityKey: Uint8Array, keyIndex: number): void {
   const node = getBinaryNodeChild(getBinaryNodeChild(reply, 'pair-device-sign'), 'device-identity')
   if (!(node?.content instanceof Uint8Array)) throw new Error('the new device has not signed')

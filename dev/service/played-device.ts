@@ -27,14 +27,14 @@ import { keysIn } from './retry-receipts'
 import { createSenderKeys } from './sender-keys'
 import { createSignalStore, toPublicKey } from './signal-store'
 
-/** What a device made of a message. */
+/** A message that a device has decrypted. */
 export interface Reading extends Received {
-  /** "pkmsg" begins a session, "msg" goes on with one, "skmsg" is encrypted for a whole group. */
+  /** The `enc` type: "pkmsg" (pre-key message), "msg" (established session) or "skmsg" (sender key). */
   kind: string
   message: proto.Message
-  /** The picture or other file that came with it. */
+  /** Its decrypted media file. */
   media?: Buffer
-  /** Set on a copy of what another device of the same account sent: the chat it went to. */
+  /** For a `deviceSentMessage` from another device of the same account: the destination chat. */
   sentTo?: string
 }
 
@@ -42,28 +42,28 @@ export interface Failure extends Received {
   reason: string
 }
 
-/** Where the devices of a person tell what they could read and what not. */
+/** Where a user's devices record the messages that they could and could not decrypt. */
 export interface Reports {
   read: Arrivals<Reading>
   unreadable: Arrivals<Failure>
 }
 
-/** What a device needs of the service. */
+/** What a device needs from the service. */
 export interface DeviceNetwork {
-  /** Gets the file that belongs to a message, if there is one. */
+  /** Returns the message's decrypted media, if it has any. */
   openMedia(message: proto.Message): Buffer | undefined
   send(stanza: BinaryNode, sender: Device): void
 }
 
-/** A phone or linked device that the service plays, with its sessions in a Signal library of its own. */
+/** A simulated phone or linked device. Its 1:1 sessions use an independent Signal library, not the engine's code. */
 export class PlayedDevice implements Device {
   readonly signal = createSignalStore()
   readonly keyIndex: number | undefined
   keyError?: ErrorReply
   readonly #senderKeys = createSenderKeys()
-  /** What it has written to whom, by id. */
+  /** Its sent messages and their recipients by id, for retry receipts. */
   readonly #written = new Map<string, { message: proto.Message; devices: Device[] }>()
-  /** One message at a time, in or out: each moves its session on. */
+  /** A promise chain that serialises encryption and decryption, since each advances a ratchet. */
   #turn: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -71,7 +71,7 @@ export class PlayedDevice implements Device {
     readonly number: number,
     readonly reports: Reports,
     readonly network: DeviceNetwork,
-    /** Vouches for a linked device. */
+    /** For a linked device: the phone's identity key, which signs its device identity. */
     readonly phoneKey?: PrivateKey,
   ) {
     this.keyIndex = number || undefined
@@ -86,7 +86,7 @@ export class PlayedDevice implements Device {
     if (stanza.attrs.type === 'retry') this.#turn = this.#turn.then(() => this.#writeAgain(stanza))
   }
 
-  /** Reads nothing more until then. */
+  /** Pauses the device until the promise resolves. */
   rest(until: Promise<unknown>): void {
     this.#turn = this.#turn.then(() => until)
   }
@@ -131,7 +131,7 @@ export class PlayedDevice implements Device {
     }
   }
 
-  /** A linked device that begins a session has to show that its phone knows it. */
+  /** A pre-key message from a linked device must carry a valid `device-identity`. */
   async #checkSender(stanza: BinaryNode): Promise<void> {
     const sender = senderOf(stanza)
     if (sender.deviceId() === 0) return
@@ -141,7 +141,7 @@ export class PlayedDevice implements Device {
     checkDeviceIdentity(proto.ADVSignedDeviceIdentity.decode(identity), key.getPublicKeyBytes())
   }
 
-  /** Devices of one account tell each other what they sent, wrapped with the chat it went to. */
+  /** Unwraps a `deviceSentMessage`, which only a device of the same account may send. */
   #unwrap(message: proto.Message, from: string): Pick<Reading, 'message' | 'sentTo'> {
     const copy = message.deviceSentMessage
     if (!copy?.message) return { message }
@@ -150,7 +150,7 @@ export class PlayedDevice implements Device {
     return { message: copy.message, sentTo: copy.destinationJid ?? undefined }
   }
 
-  /** A message stanza for these devices. In a group they share one ciphertext, and each gets the key to it. */
+  /** Builds a message stanza for these devices. In a group they share one "skmsg", and each gets the sender key. */
   compose(message: proto.Message, id: string, to: string, devices: Device[]): Promise<BinaryNode> {
     this.#written.set(id, { message, devices })
     const composing = this.#turn.then(async () => {
@@ -176,7 +176,7 @@ export class PlayedDevice implements Device {
     return composing
   }
 
-  /** A device could not read a message: it gets it in a new session, begun with the keys that it has sent along. */
+  /** Answers a retry receipt: resends in a new session, from the receipt's key bundle or else a freshly fetched one. */
   async #writeAgain(receipt: BinaryNode): Promise<void> {
     const { id = '', from = '' } = receipt.attrs
     const { message, devices } = this.#written.get(id) ?? {}
@@ -191,14 +191,14 @@ export class PlayedDevice implements Device {
     }
   }
 
-  /** A linked device shows that its phone knows it. */
+  /** The `device-identity` node of a linked device; none for the phone. */
   #identity(): BinaryNode[] {
     if (!this.phoneKey) return []
     const content = signDeviceIdentity(this.phoneKey, this.signal.identity.privateKey, this.number)
     return [{ tag: 'device-identity', attrs: {}, content }]
   }
 
-  /** Encrypts for one device, in a session that is begun when there is none, or when new keys are given. */
+  /** Encrypts for one device. Starts a new session when there is none, or when `newKeys` is given. */
   async encrypt(message: proto.Message, to: Device, newKeys?: KeyBundle): Promise<BinaryNode> {
     const { sessions, identities } = this.signal
     const address = ProtocolAddress.new(userOf(to.owner.pn), to.number)
@@ -215,7 +215,7 @@ const encNode = (type: string, content: Uint8Array): BinaryNode => ({ tag: 'enc'
 
 const userOf = (jid: string | undefined) => jidDecode(jid)?.user ?? ''
 
-/** Sessions belong to a person's device, by whichever address it writes. */
+/** The sender's Signal address, by PN also when it sends by LID, so that both share one session. */
 function senderOf({ attrs }: BinaryNode): ProtocolAddress {
   const address = attrs.participant ?? attrs.from
   const pn = isPnUser(address) ? address : (attrs.participant_pn ?? attrs.sender_pn ?? address)
@@ -236,7 +236,7 @@ function toPreKeyBundle(device: number, keys: KeyBundle): PreKeyBundle {
   )
 }
 
-/** Content ends in 1 to 16 bytes that each hold their number. */
+/** The padding is 1 to 16 bytes, each holding the padding's length. */
 function unpad(padded: Uint8Array): Uint8Array {
   const length = padded.at(-1) ?? 0
   const padding = padded.subarray(-length)

@@ -1,18 +1,18 @@
 import jsQR from 'jsqr'
 import { PNG } from 'pngjs'
 
-/** What a new device shows for the phone to scan. */
+/** The contents of a pairing QR code. */
 export interface PairingCode {
-  /** Tells the service which waiting device it is. */
+  /** Identifies the waiting client to the service. */
   ref: string
   noiseKey: Buffer
   identityKey: Buffer
-  /** Seals the device identity on its way through the service. */
+  /** The HMAC key that protects the device identity on its way through the service. */
   secret: Buffer
   platform: string
 }
 
-/** Reads the picture as a phone's camera would, or the text that such a picture holds. */
+/** Parses a QR code, given as a PNG data URL or as the decoded string. */
 export function readPairingCode(pictureOrText: string): PairingCode {
   const text = pictureOrText.startsWith('data:') ? scan(pictureOrText) : pictureOrText
   const fields = text.slice(text.indexOf('#') + 1).split(',')

@@ -3,13 +3,13 @@ import type { KeyBundle, Received } from './devices'
 import { bundleNodes, readBytes, readNumber, readPreKey, readSignedPreKey } from './key-bundle'
 
 export interface RetryOptions {
-  /** How often the device has asked for this message, this time included. */
+  /** The retry count, starting at 1. */
   count?: number
-  /** Whether the author gets keys for a new session along with that. */
+  /** Whether to include a key bundle for a new session. */
   withKeys?: boolean
 }
 
-/** What a device sends to the author of a message that it could not read. */
+/** The retry receipt for a message that a device failed to decrypt. */
 export function retryReceipt(
   { id, from, group }: Received,
   bundle: KeyBundle,
@@ -27,7 +27,7 @@ export function retryReceipt(
   }
 }
 
-/** The keys that came with such a receipt, if any. */
+/** The key bundle in a retry receipt, if any. */
 export function keysIn(receipt: BinaryNode): KeyBundle | undefined {
   const keys = getBinaryNodeChild(receipt, 'keys')
   if (!keys) return undefined

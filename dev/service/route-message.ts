@@ -9,7 +9,7 @@ import {
 import { addressOf, type Device } from './devices'
 import type { World } from './world'
 
-/** Takes a message, a client's or a guest's, to every device that it was encrypted for. */
+/** Fans a message out to every device that it was encrypted for. */
 export function routeMessage(message: BinaryNode, sender: Device, world: World): void {
   for (const { device, encs } of recipients(message, sender, world)) {
     const identity = encs.some(({ attrs }) => attrs.type === 'pkmsg') ? 'device-identity' : ''
@@ -32,7 +32,7 @@ function recipients(message: BinaryNode, sender: Device, { accounts, groups }: W
   const forAll = encs.filter(({ attrs }) => attrs.type === 'skmsg')
   const forOne = encs.filter(({ attrs }) => attrs.type !== 'skmsg')
 
-  // Not in the list of participants: a message to the own phone, or one sent again to a device that could not read it.
+  // A top-level 1:1 `enc` is for a single device: a peer message, or a resend after a retry receipt.
   if (forOne.length) {
     const device = accounts.findDevice(participant ?? to)
     return device ? [{ device, encs: forOne }] : []
@@ -49,7 +49,7 @@ function recipients(message: BinaryNode, sender: Device, { accounts, groups }: W
   return [...addressed].map(([device, own]) => ({ device, encs: [...own, ...forAll] }))
 }
 
-/** What a device learns about a message beside its content. */
+/** The attributes of the message stanza as delivered to `device`. */
 function envelope(message: BinaryNode, sender: Device, device: Device, { groups }: World): BinaryNode['attrs'] {
   const { id, to, type, category, recipient } = message.attrs
   const { pn, lid, name } = sender.owner
@@ -65,7 +65,7 @@ function envelope(message: BinaryNode, sender: Device, device: Device, { groups 
     ...about,
     from: addressOf(sender, byLid),
     ...(byLid ? { sender_pn: pn } : { sender_lid: lid }),
-    // The account's own devices learn the chat it went to, unless it was meant for them.
+    // The sender's own devices get the destination chat as `recipient`, except in peer messages.
     recipient: device.owner === sender.owner && category !== 'peer' ? (recipient ?? to) : undefined,
   }
 }

@@ -2,7 +2,7 @@ import { type BinaryNode, isJidGroup, isLidUser } from '../../lib/WABinary'
 import { addressOf, type Device } from './devices'
 import type { World } from './world'
 
-/** Takes a receipt to the device that wrote the message, or that asked for one. */
+/** Forwards a receipt to the device that it is addressed to. */
 export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { accounts, groups }: World): void {
   const { id, type, to, participant, recipient } = attrs
   const from = addressOf(sender, isJidGroup(to) ? groups.get(to)?.addressing === 'lid' : isLidUser(to))
@@ -12,7 +12,7 @@ export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { a
     ?.deliver({ tag: 'receipt', attrs: { id, type, ...parties, t: now() }, content })
 }
 
-/** Rings at every device of a person, or says what became of the call. */
+/** Forwards a call stanza to every device of its recipient. */
 export function routeCall({ attrs, content }: BinaryNode, sender: Device, { accounts }: World): void {
   const from = addressOf(sender, isLidUser(attrs.to))
   for (const device of accounts.find(attrs.to)?.readers ?? []) {

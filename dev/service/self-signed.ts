@@ -1,12 +1,12 @@
 import { generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 
-/** A key and the certificate that it signed for itself, both as PEM text. */
+/** A private key and its self-signed certificate, both in PEM. */
 export interface SelfSigned {
   key: string
   certificate: string
 }
 
-/** A certificate for this machine's loopback names, good for a day. Node can read certificates, not write them. */
+/** A certificate for localhost, valid for a day. The DER is built by hand, since Node can only parse certificates. */
 export function createSelfSigned(): SelfSigned {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'prime256v1' })
   const body = sequence(
@@ -29,7 +29,7 @@ export function createSelfSigned(): SelfSigned {
 
 const DAY = 24 * 60 * 60 * 1000
 
-/** One DER value: its tag, its length and its bytes. */
+/** One DER value: tag, length, content. */
 function der(tag: number, ...parts: Uint8Array[]): Buffer {
   const content = Buffer.concat(parts)
   if (content.length < 0x80) return Buffer.concat([Buffer.of(tag, content.length), content])
@@ -42,7 +42,7 @@ const sequence = (...parts: Uint8Array[]) => der(0x30, ...parts)
 const explicit = (number: number, part: Uint8Array) => der(0xa0 + number, part)
 const octets = (part: Uint8Array) => der(0x04, part)
 const bitString = (bytes: Uint8Array) => der(0x03, Buffer.of(0), bytes)
-/** A zero in front keeps the number positive. */
+/** A leading zero keeps the number positive. */
 const integer = (bytes: Uint8Array) => der(0x02, bytes[0]! & 0x80 ? Buffer.of(0) : Buffer.alloc(0), bytes)
 const objectId = (...bytes: number[]) => der(0x06, Buffer.from(bytes))
 const utcTime = (fromNow: number) => {

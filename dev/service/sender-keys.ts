@@ -6,26 +6,26 @@ import { proto } from '../../ZIZidur'
 const VERSION = Buffer.of(0x33)
 const SIGNATURE_LENGTH = 64
 
-/** The keys of one sender in one group: each message has the next. */
+/** One sender's chain in one group. */
 interface Chain {
   id: number
   iteration: number
   key: Buffer
-  /** Keys of messages that were overtaken. */
+  /** Skipped message keys, by iteration. */
   skipped: Map<number, Buffer>
   verify: PublicKey
 }
 
 /**
- * Group messages of a played device. They are encrypted once, with a key that their sender gave to each member before.
- * The Signal library writes these messages in a newer form than the service's clients do, so they are read here.
+ * Sender keys for a simulated device. Implemented here because the Signal library uses a newer wire format for them
+ * than the service's clients do.
  */
 export function createSenderKeys() {
   const known = new Map<string, Chain[]>()
   const own = new Map<string, Chain & { sign: PrivateKey }>()
 
   return {
-    /** Takes the key that a sender gives out. */
+    /** Processes a sender key distribution message. */
     learn(group: string, sender: string, distribution: Uint8Array): void {
       const { id, iteration, chainKey, signingKey } = proto.SenderKeyDistributionMessage.decode(
         distribution.subarray(1),
@@ -49,7 +49,7 @@ export function createSenderKeys() {
       return Buffer.concat([decipher.update(ciphertext ?? Buffer.alloc(0)), decipher.final()])
     },
 
-    /** Encrypts for a group. Whoever is to read it needs the distribution that comes with it. */
+    /** Encrypts for a group, and returns the sender key distribution message that decrypts it too. */
     seal(group: string, plaintext: Uint8Array): { message: Buffer; distribution: Buffer } {
       const chain = own.get(group) ?? createChain()
       own.set(group, chain)
@@ -77,7 +77,7 @@ function createChain(): Chain & { sign: PrivateKey } {
 
 const hmac = (key: Buffer, byte: number) => createHmac('sha256', key).update(Buffer.of(byte)).digest()
 
-/** Moves the chain past the wanted message. A key is given once. */
+/** Ratchets the chain past `iteration` and returns that message key. Each key can be taken only once. */
 function takeMessageKey(chain: Chain, iteration: number): Buffer {
   for (; chain.iteration <= iteration; chain.iteration++) {
     chain.skipped.set(chain.iteration, hmac(chain.key, 1))

@@ -13,7 +13,7 @@ import { handlers } from './requests'
 import { errorNode, Refusal } from './requests/handler'
 import type { World } from './world'
 
-/** Serves one client from its first byte to its last. */
+/** Serves one connection: Noise handshake, pairing or login, then stanzas until it closes. */
 export async function serveClient(socket: WebSocket, world: World): Promise<void> {
   const frames = readFrames(socket)
   const write = frameWriter(socket, world.wire)
@@ -50,7 +50,7 @@ function required(field: Uint8Array | null | undefined): Uint8Array {
   return field
 }
 
-/** A handshake message has come. A fault may keep it from being answered; a refusal is given once both can talk. */
+/** Records a handshake message and applies its fault. A refusal is returned, to be sent after the handshake. */
 async function arrival(name: string, socket: WebSocket, world: World): Promise<ErrorReply | undefined> {
   world.received.add({ name })
   const fault = world.faults.strike(name)

@@ -13,16 +13,16 @@ import {
 } from '@signalapp/libsignal-client'
 import type { KeyBundle } from './devices'
 
-/** The keys and sessions of a played device, in the four stores that the Signal library asks for. */
+/** A simulated device's keys and sessions, in the four stores that the Signal library needs. */
 export interface SignalStore {
   identity: IdentityKeyPair
   sessions: SessionStore
   identities: IdentityKeyStore
   preKeys: PreKeyStore
   signedPreKeys: SignedPreKeyStore
-  /** Public keys for someone who wants to write, with a one-time pre-key made for them. */
+  /** A key bundle with a newly generated one-time pre-key. */
   takeKeyBundle(): KeyBundle
-  /** Loses all sessions, as a restored phone does. */
+  /** Drops all sessions, as on a restored phone. */
   forgetSessions(): void
 }
 
@@ -60,7 +60,7 @@ export function createSignalStore(): SignalStore {
   }
 }
 
-/** Keys travel without the byte that tells their type. */
+/** In stanzas, public keys lack their type byte. */
 export const toPublicKey = (key: Uint8Array): PublicKey => PublicKey.deserialize(Buffer.from([5, ...key]))
 
 /** Throws unless the signed pre-key is signed with the identity key. */
@@ -90,7 +90,7 @@ class Sessions extends SessionStore {
   }
 }
 
-/** Trusts every identity, as phones do: a changed one is shown to the user and no more. */
+/** Trusts every identity, as phones do: they only notify the user of a change. */
 class Identities extends IdentityKeyStore {
   readonly #known = new Map<string, PublicKey>()
 
@@ -119,7 +119,7 @@ class Identities extends IdentityKeyStore {
   }
 }
 
-/** Each is used once and then gone. */
+/** One-time pre-keys: the library removes each after use. */
 class PreKeys extends PreKeyStore {
   readonly #records = new Map<number, PreKeyRecord>()
   #lastId = 0

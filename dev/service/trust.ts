@@ -4,8 +4,8 @@ const trusted = new Set<string>()
 const { createSecureContext } = tls
 
 /**
- * Makes this process accept a certificate, whether it connects through `fetch` or `https`, until the returned
- * function is called. Another process learns of it through NODE_EXTRA_CA_CERTS, which Node reads only at its start.
+ * Makes this process trust a certificate, in both `fetch` and `https`, until the returned function is called. Child
+ * processes get it through NODE_EXTRA_CA_CERTS, which Node reads only at start-up.
  */
 export function trustCertificate(certificate: string): () => void {
   trusted.add(certificate)

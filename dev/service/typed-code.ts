@@ -7,17 +7,17 @@ import { readBytes } from './key-bundle'
 import { agree, generateAgreementKeys, publicBytes } from './noise'
 import { toPublicKey } from './signal-store'
 
-/** How the phone reaches a new device that shows a code. */
+/** The phone's channel to a new device that shows a pairing code. */
 export interface CodeExchange {
-  /** The device's one-time key. Only who knows the code can read it. */
+  /** The device's ephemeral public key, encrypted with a key derived from the code. */
   wrappedKey: Uint8Array
-  /** Hands the phone's keys to the device. */
+  /** Sends the phone's keys to the device. */
   greet(content: BinaryNode[]): void
-  /** What the device answers. */
+  /** The device's `companion_finish` nodes. */
   answers: Arrivals<BinaryNode>
 }
 
-/** The phone's half of the pairing: agrees with the device on the secret that seals the device's identity. */
+/** The phone's side of pairing by code: agrees with the device on the secret for the device identity's HMAC. */
 export async function agreeByCode(
   code: string,
   { wrappedKey, greet, answers }: CodeExchange,
@@ -46,7 +46,7 @@ const node = (tag: string, content: Uint8Array): BinaryNode => ({ tag, attrs: {}
 
 const keyFromCode = (code: string, salt: Uint8Array) => promisify(pbkdf2)(code, salt, 131_072, 32, 'sha256')
 
-/** Salt, counter block, then the key under the code. */
+/** Layout: salt, CTR IV, then the key, encrypted under PBKDF2 of the code. */
 async function wrap(key: Uint8Array, code: string): Promise<Buffer> {
   const salt = randomBytes(32)
   const counter = randomBytes(16)
@@ -59,7 +59,7 @@ async function unwrap(wrapped: Uint8Array, code: string): Promise<Buffer> {
   return createDecipheriv('aes-256-ctr', key, wrapped.subarray(32, 48)).update(wrapped.subarray(48))
 }
 
-/** Salt, IV, ciphertext, tag. With a wrong code on the phone it can't be opened. */
+/** Layout: salt, IV, ciphertext, GCM tag. Throws when a wrong code was typed on the phone. */
 function openBundle(sealed: Uint8Array, sharedKey: Uint8Array): Buffer {
   const info = 'link_code_pairing_key_bundle_encryption_key'
   const key = Buffer.from(hkdfSync('sha256', sharedKey, sealed.subarray(0, 32), info, 32))

@@ -10,7 +10,7 @@ import type { MediaHosts } from './media-hosts'
 import type { Newsletters } from './newsletters'
 import type { ServerIdentity } from './noise'
 
-/** All that the service knows, shared by its connections. */
+/** The service's state, shared by all connections. */
 export interface World {
   identity: ServerIdentity
   wire: Wire
@@ -24,6 +24,6 @@ export interface World {
   /** Open connections, the latest last. */
   connections: Set<Connection>
   received: Arrivals<{ name: string; stanza?: BinaryNode }>
-  /** What clients did that the service can't make sense of. */
+  /** Protocol violations by clients. */
   complaints: Error[]
 }

@@ -5,7 +5,7 @@ import { jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
 const { WHATSAPP, LID, HOSTED, HOSTED_LID } = WAJIDDomains
 export const HOSTED_DEVICE = 99
 
-/** A device's address as sessions know it, `user[_domain].device`. It names the device's rows in the key store. */
+/** A device's Signal address, `user[_domain].device`: the id of its rows in the key store. */
 export function addressOf(jid: string): string {
   const { name, deviceId } = protocolAddressOf(jid)
   return `${name}.${deviceId}`
@@ -24,14 +24,14 @@ export function protocolAddressOf(jid: string): ProtocolAddress {
   return { name: domainType === WHATSAPP ? user : `${user}_${domainType}`, deviceId: device }
 }
 
-/** The phone-number address of a device, unless it is addressed by LID. */
+/** A device's PN JID, normalised; `undefined` for a LID. */
 export function phoneNumberOf(jid: string): string | undefined {
   const { user, domainType, device } = decode(jid)
   if (domainType === LID || domainType === HOSTED_LID) return undefined
   return jidEncode(user, domainType === HOSTED ? 'hosted' : USER_SERVER, device)
 }
 
-/** The two addresses of one device of a user. The hosted device has servers of its own. */
+/** The Signal addresses of one device, by PN and by LID. Device 99 is on the hosted servers. */
 export function deviceAddresses(pnUser: string, lidUser: string, device: number): [pn: string, lid: string] {
   const [pnServer, lidServer] = device === HOSTED_DEVICE ? ['hosted', 'hosted.lid'] : [USER_SERVER, 'lid']
   return [addressOf(jidEncode(pnUser, pnServer, device)), addressOf(jidEncode(lidUser, lidServer, device))]

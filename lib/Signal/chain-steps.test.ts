@@ -21,7 +21,7 @@ interface Part {
 const write = ({ repository }: TestDevice, jid: string, conversation = 'hello') =>
   repository.encryptMessage({ jid, data: encodeWAMessage({ conversation }) })
 
-/** What the host makes of a stanza, how many chain steps that takes, and how many at most in one turn of the event loop. */
+/** Decrypts a stanza. Returns its text or error, the chain steps taken, and the most in one turn of the event loop. */
 async function receive({ repository }: TestDevice, parts: Part[]) {
   const content = parts.map(({ type, ciphertext }) => ({ tag: 'enc', attrs: { type }, content: ciphertext }))
   const stanza = { tag: 'message', attrs: { id: 'A', from: GROUP, participant: GUEST }, content }
@@ -45,7 +45,7 @@ async function receive({ repository }: TestDevice, parts: Part[]) {
   return { said, steps: turns.reduce((sum, steps) => sum + steps), atOnce: Math.max(...turns) }
 }
 
-/** `late` is a message of the first session, written under a new ratchet key after `lost` others. */
+/** `late` is a message of the first session, sent under a new ratchet key after `lost` skipped ones. */
 async function hostWithSessions(count: number, lost = 0) {
   const [host, guest] = [makeTestDevice(), makeTestDevice()]
   await host.repository.lidMapping.storeLIDPNMappings([{ lid: '777@lid', pn: GUEST }])

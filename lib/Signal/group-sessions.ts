@@ -23,13 +23,13 @@ type GroupSessions = Pick<
 
 const LONGEST_GROUP_ID = 64
 
-/** Both keys are stored as they come. The signing key may lack its type byte. */
+/** Both keys are stored as received, so their lengths are checked. The signing key may lack its type byte. */
 const hasKeyLengths = ({ chainKey, signatureKey }: SenderKeyDistributionMessage): boolean =>
   chainKey?.length === 32 && (signatureKey?.length === 32 || signatureKey?.length === 33)
 
 /**
- * Messages to groups and to status are encrypted once, with a key of the sending device for that chat, which the others
- * get beforehand. A sender is known by the address that the caller uses; no LID takes its place.
+ * Group and status messages are encrypted once, with the sending device's sender key for that chat, which is
+ * distributed beforehand. Sender keys are stored under the JID that the caller passes; a PN is not mapped to its LID.
  */
 export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
   const store: SenderKeyStore = {
@@ -53,7 +53,7 @@ export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
     async processSenderKeyDistributionMessage({ item, authorJid }) {
       const { groupId, axolotlSenderKeyDistributionMessage: bytes } = item
       if (!groupId) throw new Error('Group ID is required for sender key distribution message')
-      // The author chose the id, and it becomes a row of the key store.
+      // The id is untrusted, and becomes part of a key store row's id.
       if (groupId.length > LONGEST_GROUP_ID || !(isJidGroup(groupId) || isJidBroadcast(groupId))) {
         throw new Error('Invalid group ID in sender key distribution message')
       }
@@ -65,7 +65,7 @@ export function makeGroupSessions(keys: TransactionalKeyStore): GroupSessions {
 
     encryptGroupMessage: ({ group, meId, data }) =>
       withSenderKey(group, meId, async name => {
-        // First, so that it reads this message too.
+        // Before encrypting, so that the distributed chain key decrypts this message too.
         const distribution = await builder.create(name)
         const ciphertext = await new GroupCipher(store, name).encrypt(data)
         return { ciphertext, senderKeyDistributionMessage: distribution.serialize() }

@@ -23,9 +23,9 @@ import { HOSTED_DEVICE } from './address'
 export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>
 
 /**
- * Every user has two addresses, a phone number and a LID. A mapping joins the two users; it holds for all their devices,
- * hosted ones included. When a user gets another LID, messages under the earlier one still lead to the phone number.
- * Callers pass its operations on by themselves, so these are bound.
+ * Maps between a user's PN and LID. A mapping is between user parts, so it holds for all devices, hosted ones included.
+ * When a user gets a new LID, the old one still resolves to the PN. The methods are bound, since callers pass them
+ * around as functions.
  */
 export class LIDMappingStore implements LIDMappingOperations {
   readonly getLIDsForPNs: LIDMappingOperations['getLIDsForPNs']
@@ -68,7 +68,7 @@ export class LIDMappingStore implements LIDMappingOperations {
   readonly getPNForLID = async (lid: string): Promise<string | null> =>
     (await this.getPNsForLIDs([lid]))?.[0]?.pn ?? null
 
-  /** What is known on this device, for those who can't wait for the service. */
+  /** Like `getLIDForPN`, but only from the cache and the key store: it never sends a USync query. */
   readonly knownLIDForPN = async (pn: string): Promise<string | null> => {
     const user = userOf(pn)
     return toLID(pn, (await this.#lidUsers.find([user])).get(user))
@@ -79,7 +79,7 @@ export class LIDMappingStore implements LIDMappingOperations {
     this.#pnUsers.cache.clear()
   }
 
-  // Every message comes by here: a text is built only when somebody reads it
+  // Hot path: the log text is built only when trace logging is on
   readonly #trace: Trace = text => {
     if (this.logger.level === 'trace') this.logger.trace(text())
   }
@@ -156,7 +156,7 @@ export class LIDMappingStore implements LIDMappingOperations {
 type Trace = (text: () => string) => void
 type Index = ReturnType<typeof makeIndex>
 
-/** One direction of the mapping. What it reads says nothing about the other: that may have changed since. */
+/** One direction of the mapping, with an LRU cache. A read says nothing about the reverse, which may have changed. */
 function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => string) {
   const cache = new LRUCache<string, string>({ max: 20_000, ttl: 3 * TimeMs.Day, updateAgeOnGet: true })
 
@@ -173,7 +173,7 @@ function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => 
     trace(() => `Batch fetching ${missing.size} LID mappings from database`)
     const rows = new Map(Object.entries(await keys.get('lid-mapping', [...missing].map(rowId))))
     for (const user of missing) {
-      // A mapping that was stored meanwhile is newer than the row.
+      // A mapping that was cached during the read is newer than the row.
       const other = cache.get(user) ?? rows.get(rowId(user))
       if (!other) continue
       found.set(user, other)
@@ -185,7 +185,7 @@ function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => 
   return { rowId, cache, find }
 }
 
-/** Equal look-ups at the same time are one, which belongs to none of the callers' transactions. */
+/** Coalesces concurrent look-ups of the same JIDs. The shared look-up runs outside any caller's transaction. */
 function shared(
   keys: TransactionalKeyStore,
   find: (jids: string[]) => Promise<LIDMapping[]>,
@@ -223,12 +223,12 @@ function usersOf({ lid, pn }: LIDMapping): UserPair | undefined {
 
 const userOf = (jid: string) => jidDecode(jid)?.user ?? ''
 
-/** The hosted device has no valid address on the ordinary servers, whichever one it was asked for on. */
+/** Device 99 is valid only on the hosted servers, whichever server the JID names. */
 const isHosted = (pn: string) => isHostedPnUser(pn) || jidDecode(pn)?.device === HOSTED_DEVICE
 
 const toLID = (pn: string, lidUser: string | undefined) =>
   lidUser ? transferDevice(pn, jidEncode(lidUser, isHosted(pn) ? 'hosted.lid' : 'lid')) : null
 
-/** Names the device in any case, the phone itself included. */
+/** Always includes the device, even device 0, which `jidEncode` would omit. */
 const toPN = (lid: string, pnUser: string) =>
   `${pnUser}:${jidDecode(lid)?.device ?? 0}@${isHostedLidUser(lid) ? 'hosted' : USER_SERVER}`

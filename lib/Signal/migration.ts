@@ -4,7 +4,7 @@ import { deviceAddresses } from './address'
 import { bothRowsOf, moveSession, type SessionRows } from './session-rows'
 import { readRow } from './storage'
 
-/** Moves the open sessions with all of a user's devices to the user's LID, once that is known. */
+/** Moves the open sessions of all a user's known devices from their PN rows to their LID rows. */
 export async function migrateSession(
   { keys }: SessionRows,
   logger: Logger,
@@ -35,7 +35,7 @@ export async function migrateSession(
   return { migrated, skipped: toMove.length - migrated, total: toMove.length }
 }
 
-/** Deletes the sessions with these devices, under both addresses: one left there would come back. */
+/** Deletes these devices' sessions under both PN and LID: one left under the PN would be migrated back in. */
 export async function deleteSession(rows: SessionRows, jids: string[]): Promise<void> {
   const ids = new Set<string>()
   for (const jid of jids) {

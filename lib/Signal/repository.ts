@@ -16,7 +16,7 @@ import {
 import { followMapping, type SessionRows, sessionRowOf, withSessionRow } from './session-rows'
 import { makeSignalStorage, type SignalAuth, withIdentities } from './storage'
 
-/** Everything that encrypts and decrypts for one socket. Its state lies in the key store, but for what it looks up often. */
+/** All Signal encryption and decryption for one socket. Apart from caches, its state is in the key store. */
 export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFunc?: PnToLIDFunc): SignalRepository {
   const { keys } = auth
   const lidMapping = new LIDMappingStore(keys, logger, pnToLIDFunc)

@@ -6,13 +6,13 @@ import { joinRecords, serializeRecord } from './Session'
 import { readRecord, readRow } from './storage'
 
 /**
- * Where sessions lie. All sessions with one device are in one row, under its LID if that is known here, else under its
- * phone number, whichever address a caller uses. Work on a row takes the row's lock.
+ * Resolves JIDs to session rows. All sessions with a device are in one row: under its LID if that is known locally,
+ * else under its PN, whichever JID the caller passes. Work on a row holds the row's lock.
  */
 export interface SessionRows {
   keys: TransactionalKeyStore
   lidMapping: LIDMappingStore
-  /** Phone-number rows that were emptied, each with its LID row. They stay empty: a mapping is never forgotten. */
+  /** The PN rows already migrated, each with its LID row. They stay empty, since a mapping is never deleted. */
   migratedSessionCache: LRUCache<string, string>
 }
 
@@ -24,21 +24,21 @@ export async function sessionRowOf({ lidMapping }: SessionRows, jid: string): Pr
 }
 
 /**
- * Works on a device's row alone, once. What lay under the phone number is moved first: a pre-key message that missed its
- * session there would begin it a second time, and the two copies would diverge.
+ * Runs `work` exactly once, holding the lock on the device's row. A session under the PN is migrated first: a pre-key
+ * message that missed it would build the session a second time, and the two copies would diverge.
  */
 export async function withSessionRow<T>(rows: SessionRows, jid: string, work: (id: string) => Promise<T>): Promise<T> {
   for (;;) {
     const id = await followMapping(rows, jid)
     const outcome = await rows.keys.withRowLock('session', id, async () =>
-      // The LID may have become known, or another one, while others held the row.
+      // The LID may have become known, or changed, while we waited for the lock.
       (await sessionRowOf(rows, jid)) === id ? { result: await work(id) } : undefined,
     )
     if (outcome) return outcome.result
   }
 }
 
-/** Brings a session under the LID that was begun before the LID was known. Gives the row in which it lies now. */
+/** Migrates a session that was started before the LID was known to the LID row. Returns the device's current row id. */
 export async function followMapping(rows: SessionRows, jid: string): Promise<string> {
   const [pn, lid] = await bothRowsOf(rows, jid)
   if (pn && lid && rows.migratedSessionCache.get(pn) !== lid) {
@@ -48,20 +48,20 @@ export async function followMapping(rows: SessionRows, jid: string): Promise<str
   return lid ?? addressOf(jid)
 }
 
-/** The rows in which sessions with a device can lie. */
+/** The ids of a device's PN row and LID row, as far as they are known. */
 export async function bothRowsOf({ lidMapping }: SessionRows, jid: string): Promise<[pn?: string, lid?: string]> {
   const address = addressOf(jid)
   const ownPn = phoneNumberOf(jid)
   const pn = ownPn ?? (await lidMapping.getPNForLID(jid))
   const lid = pn && (await lidMapping.knownLIDForPN(pn))
   if (ownPn) return [address, lid ? addressOf(lid) : undefined]
-  // The number may have passed to another user since.
+  // The PN may have been reassigned to another LID since.
   return [pn && lid && addressOf(lid) === address ? addressOf(pn) : undefined, address]
 }
 
-/** Moves what a row holds to another one. An open session there stays the open one. */
+/** Merges the PN row into the LID row, whose open session wins. Returns `false` if the PN row has no open session. */
 export function moveSession(keys: TransactionalKeyStore, pn: string, lid: string): Promise<boolean> {
-  // Whoever needs both rows locks the phone number's first.
+  // Lock order: the PN row before the LID row.
   return keys.withRowLock('session', pn, async () => {
     const old = readRecord(await readRow(keys, 'session', pn))
     if (!old?.open) return false

@@ -7,7 +7,7 @@ export interface SignalAuth {
   keys: TransactionalKeyStore
 }
 
-/** The rows of the key store and the credentials, as the 1:1 sessions use them. */
+/** Adapts the key store and the credentials to the storage interface of 1:1 sessions. */
 export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): SignalStorage {
   return {
     loadSession: async id => readRecord(await readRow(keys, 'session', id)),
@@ -15,12 +15,12 @@ export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): 
 
     loadPreKey: keyId => readRow(keys, 'pre-key', String(keyId)),
     async removePreKey(keyId) {
-      // The message that used the key is read by now, and its session stored: it must not be lost for this.
+      // Only log a failure: the session is already stored, so throwing would lose the decrypted message.
       await keys
         .set({ 'pre-key': { [keyId]: null } })
         .catch(err => logger.warn({ err, keyId }, 'failed to remove a used pre-key'))
     },
-    // There is only one at a time
+    // Only the current signed pre-key is kept, so the id is ignored
     loadSignedPreKey: async () => creds.signedPreKey.keyPair,
 
     getOurIdentity: () => creds.signedIdentityKey,
@@ -29,8 +29,8 @@ export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): 
 }
 
 /**
- * The same for a message that may begin a session. No peer is refused for its identity; a new one is noted after the
- * session in which the peer has proved it, never before.
+ * The storage for pre-key messages, which also records the peer's identity key. Every identity is trusted; a new one is
+ * saved only after the session in which the peer has proved it.
  */
 export function withIdentities(storage: SignalStorage, keys: TransactionalKeyStore, logger: Logger): SignalStorage {
   async function noteIdentity(id: string, identityKey: Uint8Array): Promise<void> {
@@ -43,7 +43,7 @@ export function withIdentities(storage: SignalStorage, keys: TransactionalKeySto
     ...storage,
     async storeSession(id, record) {
       await storage.storeSession(id, record)
-      // As with a used pre-key, the message must not be lost for this
+      // As in `removePreKey`, a failure from here on is only logged, or the decrypted message would be lost
       if (!record.open) return
       await noteIdentity(id, record.open.identityKey).catch(err =>
         logger.warn({ err, id }, 'failed to note an identity'),
@@ -52,7 +52,7 @@ export function withIdentities(storage: SignalStorage, keys: TransactionalKeySto
   }
 }
 
-/** A row that can't be read counts as none: nothing would ever make it readable again. */
+/** A corrupt row counts as absent, so that a new session can replace it. */
 export function readRecord(row: Uint8Array | null | undefined): SessionRecord | null {
   if (!row) return null
   try {

@@ -13,7 +13,7 @@ const random = seededRandom()
 
 export const logger = pino({ level: 'silent' })
 
-/** A whole device for tests, its key store in memory. Every access to it takes a random time up to `delayMs`. */
+/** A device for tests, with an in-memory key store. Each store access takes a random time of up to `delayMs`. */
 export function makeTestDevice({ delayMs = 0 } = {}) {
   const creds = initAuthCreds()
   const rows = new Map<string, unknown>()
@@ -48,7 +48,7 @@ export function makeTestDevice({ delayMs = 0 } = {}) {
     store,
     keys,
     repository,
-    /** What the next socket has, which may come while the last one is still at work. */
+    /** The key store and repository of a second socket on the same rows, as after a reconnect. */
     openNextSocket: () => openSocket({ ...store }),
 
     async publishKeys(): Promise<E2ESession> {

@@ -1,6 +1,6 @@
 import { DEFAULT_HOSTS, GROUP_SERVER, USER_SERVER } from '../Defaults/settings'
 
-/** The byte that opens each form. Bytes 1 to 235 are single-byte tokens; 240 to 244 open nothing. */
+/** The tag byte of each encoding. Bytes 1 to 235 are single-byte tokens; 240 to 244 are unused. */
 export const TAGS = {
   LIST_EMPTY: 0,
   DICTIONARY_0: 236,
@@ -18,18 +18,18 @@ export const TAGS = {
   BINARY_20: 253,
   BINARY_32: 254,
   NIBBLE_8: 255,
-  /** No form: the most characters that one packed text may hold. */
+  /** Not a tag: the most characters in a packed string. */
   PACKED_MAX: 127,
 } as const
 
 /*
- * The service's dictionary, version 3, ten tokens a line. A token travels as its position, so order and number are
- * wire data: one entry moved makes every later one read wrong. Hosts ending in ".invalid" stand for values that are
- * not known here; they keep the place and equal no text that anyone sends.
+ * The service's token dictionary, version 3, ten tokens a line. A token is encoded as its index, so order and count are
+ * part of the wire format: moving one entry shifts every later one. Hosts ending in ".invalid" are placeholders for
+ * unknown values; they hold the index and match no real string.
  */
 const words = (table: string): readonly string[] => table.trim().split(/\s+/)
 
-/** Tokens of one byte. The first place is never used: byte 0 is the empty list. */
+/** Index 0 is never used: byte 0 is the empty list. */
 export const SINGLE_BYTE_TOKENS: readonly string[] = [
   '',
   ...words(`
@@ -60,7 +60,7 @@ export const SINGLE_BYTE_TOKENS: readonly string[] = [
 `),
 ]
 
-/** Tokens of two bytes: DICTIONARY_0 to DICTIONARY_3, then the position. */
+/** Encoded as DICTIONARY_0 to DICTIONARY_3, then the index. */
 export const DOUBLE_BYTE_TOKENS: readonly (readonly string[])[] = [
   words(`
   read-self active fbns protocol reaction screen_width heartbeat deviceid 2:47DEQpj8 uploadfieldstat
@@ -176,7 +176,7 @@ export const DOUBLE_BYTE_TOKENS: readonly (readonly string[])[] = [
 `),
 ]
 
-/** Where a token stands; without `dict` it is a single-byte one. */
+/** A token's position. Single-byte tokens have no `dict`. */
 export interface TokenPlace {
   dict?: number
   index: number

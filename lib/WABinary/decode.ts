@@ -5,10 +5,10 @@ import { DOUBLE_BYTE_TOKENS, SINGLE_BYTE_TOKENS, TAGS } from './constants'
 import { getServerFromDomainType, jidEncode } from './jid-utils'
 import type { BinaryNode } from './types'
 
-/** Bit of the flags byte that opens a frame: the rest is a zlib stream. */
+/** The bit in a frame's flags byte that marks the rest as a zlib stream. */
 const COMPRESSED = 2
 
-/** What a frame may make us hold, however small it arrives. */
+/** Limits on what one frame can expand to, against decompression bombs and deep nesting. */
 const MAX_INFLATED_BYTES = 64 * 1024 * 1024
 const MAX_LEVELS = 100
 const MAX_ITEMS = 2_000_000
@@ -18,7 +18,7 @@ interface Reader {
   /** Position of the next byte. */
   at: number
   tokens: Tokens
-  /** Items announced by all lists so far, and addresses found inside addresses. */
+  /** The items declared by all lists so far, plus JIDs nested in JIDs. Checked against `MAX_ITEMS`. */
   items: number
 }
 
@@ -39,11 +39,11 @@ export async function decompressingIfRequired(frame: Uint8Array): Promise<Uint8A
   const rest = frame.subarray(1)
   if (!(flags & COMPRESSED)) return rest
   const inflated = await inflateAsync(rest, { maxOutputLength: MAX_INFLATED_BYTES })
-  // A short result is a view of zlib's 16 kB chunk, all of which a waiting stanza would keep in memory
+  // A short result is a view of zlib's 16 kB chunk, all of which a queued stanza would retain
   return inflated.length < inflated.buffer.byteLength ? Buffer.from(inflated) : inflated
 }
 
-/** Reads the node at `indexRef` and moves it past that node. */
+/** Decodes the node at `indexRef.index` and advances the index past it. */
 export function decodeDecompressedBinaryNode(
   bytes: Uint8Array,
   tokens: Tokens = { SINGLE_BYTE_TOKENS, DOUBLE_BYTE_TOKENS },
@@ -95,7 +95,7 @@ function countItems(reader: Reader, count: number): void {
   if (reader.items > MAX_ITEMS) throw new Error('stanza has too many items')
 }
 
-/** A plain text, or a JID, whose parts are texts again. */
+/** Reads a plain string, or a JID, whose parts are read recursively. */
 function readText(reader: Reader, form = readByte(reader), level = 0): string {
   const isJid = form === TAGS.JID_PAIR || (form >= TAGS.INTEROP_JID && form <= TAGS.AD_JID)
   return isJid ? readJid(reader, form, level) : readPlainText(reader, form)
@@ -127,8 +127,8 @@ function readJid(reader: Reader, form: number, level: number): string {
 const readPart = (reader: Reader, level: number) => readText(reader, readByte(reader), level + 1)
 
 /**
- * The server may be missing here: what is no text is left for the next read. It is never a JID itself;
- * trying those too would read the same bytes again at every level.
+ * The server is optional: bytes that are no string are left for the next read. It is never read as a JID, since
+ * backtracking over those would re-read the same bytes at every nesting level.
  */
 function readInteropServer(reader: Reader): string {
   const start = reader.at
@@ -158,7 +158,7 @@ function readDoubleByteToken(reader: Reader, dict: number): string {
   return token
 }
 
-/** The two characters in each packed byte; nothing for a byte with a value that has no character. */
+/** A table of the two characters for each packed byte; `undefined` where a nibble is invalid. */
 const pairsOf = (symbols: (string | undefined)[]) =>
   Array.from({ length: 256 }, (_, byte) => {
     const [high, low] = [symbols[byte >> 4], symbols[byte & 0xf]]
@@ -167,7 +167,7 @@ const pairsOf = (symbols: (string | undefined)[]) =>
 const HEX_PAIRS = pairsOf([...'0123456789ABCDEF'])
 const NIBBLE_PAIRS = pairsOf([...'0123456789-.', undefined, undefined, undefined, '\0'])
 
-/** The high bit of the length says that the last character only fills up. */
+/** The high bit of the length byte marks the last nibble as padding. */
 function readPacked(reader: Reader, pairs: typeof HEX_PAIRS): string {
   const length = readByte(reader)
   const isOdd = length > 0x7f
@@ -177,7 +177,7 @@ function readPacked(reader: Reader, pairs: typeof HEX_PAIRS): string {
     const pair = pairs[byte] ?? invalidNibble(byte)
     text += isOdd && left === 1 ? pair.charAt(0) : pair
   }
-  // Every piece of a joined text stays in memory with it, 4 kB for the longest. A copy is in one piece.
+  // Flatten the string: V8 keeps a concatenation as a rope of all its pieces, 4 kB for the longest.
   return text.length > 24 ? Buffer.from(text, 'latin1').toString('latin1') : text
 }
 

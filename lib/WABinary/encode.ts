@@ -2,7 +2,7 @@ import { TAGS, TOKEN_MAP } from './constants'
 import { JID_SERVERS, type JidParts, jidDecode } from './jid-utils'
 import type { BinaryNode } from './types'
 
-/** Flags byte that opens a frame: what we send is never compressed. */
+/** The flags byte that opens a frame. We never compress. */
 const UNCOMPRESSED = 0
 
 interface Writer {
@@ -40,7 +40,7 @@ function writeNode(writer: Writer, { tag, attrs, content }: BinaryNode): void {
   }
 }
 
-/** Callers build lists with gaps, `condition && node`; the gaps are left out. Text or bytes in a list are an error. */
+/** Skips falsy entries, so that callers can write `condition && node`. A string or bytes among the children throws. */
 function writeChildren(writer: Writer, content: BinaryNode[]): void {
   const children = content.filter(
     child => child && (child.tag || typeof child === 'string' || (child as unknown) instanceof Uint8Array),
@@ -61,7 +61,7 @@ function writeListHeader(writer: Writer, size: number): void {
   }
 }
 
-/** Peers expect the first form that fits: a token, packed digits, an address, the bare text. */
+/** Peers expect the first encoding that fits: token, packed nibbles or hex, JID, raw string. */
 function writeText(writer: Writer, text: string): void {
   const token = text ? TOKEN_MAP.get(text) : undefined
   if (token) {
@@ -69,7 +69,7 @@ function writeText(writer: Writer, text: string): void {
     writeByte(writer, token.index)
     return
   }
-  // What has an "@" never packs, so it need not be tried.
+  // A string with an "@" never packs, so that check is skipped.
   const jid = jidDecode(text)
   const packedForm = jid ? undefined : packedFormOf(text)
   if (packedForm) writePacked(writer, packedForm, text)
@@ -77,7 +77,7 @@ function writeText(writer: Writer, text: string): void {
   else writeRawText(writer, text)
 }
 
-/** Only upper-case letters pack as hexadecimal, as that is how they are read. */
+/** Only upper-case hex is packed, since it decodes as upper case. */
 function packedFormOf(text: string): number | undefined {
   if (text.length > TAGS.PACKED_MAX) return undefined
   if (/^[0-9.-]+$/.test(text)) return TAGS.NIBBLE_8
@@ -85,15 +85,15 @@ function packedFormOf(text: string): number | undefined {
 }
 
 /**
- * A bare `user@server` reads back unchanged on any server. With a device or an agent the text must stand on one of
- * the service's own servers: anywhere else it may as well be an e-mail address or a sentence.
+ * A bare `user@server` round-trips with any server. A string with a device or agent may not, so it is encoded as a JID
+ * only on one of the service's own servers: otherwise it may be an e-mail address or a sentence.
  */
 function travelsAsJid(text: string, { user, server }: JidParts): boolean {
   const isBare = text.length === user.length + 1 + server.length
   return (isBare && server !== '' && !server.includes('@')) || JID_SERVERS.has(server)
 }
 
-/** With a device the server is told by its domain type; without one it is written out. */
+/** A JID with a device encodes its server as a domain type; one without spells the server out. */
 function writeJid(writer: Writer, { user, server, domainType, device }: JidParts): void {
   if (device === undefined) {
     writeByte(writer, TAGS.JID_PAIR)
@@ -109,7 +109,7 @@ function writeJid(writer: Writer, { user, server, domainType, device }: JidParts
   }
 }
 
-/** Two characters a byte. An odd last one is filled up, and the high bit of the length says so. */
+/** Two characters per byte. An odd length is padded with 0xF and flagged in the high bit of the length byte. */
 function writePacked(writer: Writer, form: number, text: string): void {
   const { length } = text
   writeByte(writer, form)
@@ -120,7 +120,7 @@ function writePacked(writer: Writer, form: number, text: string): void {
   }
 }
 
-/** "0" to "9" are 0 to 9. From 10 on the codes are "-" and "." in a nibble text, "A" to "F" in a hexadecimal one. */
+/** "0" to "9" are 0 to 9. From 10 on come "-" and "." in nibble packing, "A" to "F" in hex packing. */
 function digitCode(character: number): number {
   if (character >= 65) return character - 55
   return character >= 48 ? character - 48 : character - 35

@@ -3,8 +3,8 @@ import { StatusError } from '../Types/status-error'
 import type { BinaryNode } from './types'
 
 /**
- * The children of each node by tag, made at the first look-up and never again:
- * a node's child list must not change after that.
+ * Each node's children by tag, indexed at the first look-up. The index is never invalidated, so a node's children must
+ * not change after that.
  */
 const childrenByTag = new WeakMap<BinaryNode, Map<string, BinaryNode[]>>()
 
@@ -19,7 +19,7 @@ function indexChildren(node: BinaryNode): Map<string, BinaryNode[]> {
   return index
 }
 
-/** The children with that tag, in order. The list is shared between callers: read it only. */
+/** The children with that tag, in order. The array is shared between callers: don't mutate it. */
 export function getBinaryNodeChildren(node: BinaryNode | undefined, childTag: string): BinaryNode[] {
   if (!node) return []
   const index = childrenByTag.get(node) ?? indexChildren(node)
@@ -57,7 +57,7 @@ export function getBinaryNodeChildUInt(
   return bytes.subarray(0, length).reduce((number, byte) => number * 256 + byte, 0)
 }
 
-/** Turns an "error" child into the error it reports, with the service's code as data. */
+/** Throws a `StatusError` if the node has an "error" child, with the service's code as its `data`. */
 export function assertNodeErrorFree(node: BinaryNode | undefined): void {
   const error = getBinaryNodeChild(node, 'error')
   if (error) throw new StatusError(error.attrs.text || 'Unknown error', { data: Number(error.attrs.code) })
@@ -75,7 +75,7 @@ export function reduceBinaryNodeToDictionary(
   return Object.fromEntries(entries)
 }
 
-/** The stored messages that the node carries, in their JSON form. */
+/** Decodes the node's "message" children as `WebMessageInfo`, in their JSON form. */
 export function getBinaryNodeMessages(node: BinaryNode): Record<string, unknown>[] {
   return getBinaryNodeChildren(node, 'message').map(({ content }) =>
     proto.WebMessageInfo.decode(content as Uint8Array).toJSON!(),

@@ -1,8 +1,8 @@
 import { GROUP_SERVER, LEGACY_USER_SERVER, USER_SERVER } from '../Defaults/settings'
 
 /**
- * An address: `user[_agent][:device]@server`.
- * The agent survives parsing only as the domain type, and only on a server that does not set that type itself.
+ * A parsed JID: `user[_agent][:device]@server`. The agent survives parsing only as the domain type, and only on a
+ * server that does not imply one.
  */
 export interface JidParts {
   user: string
@@ -11,7 +11,7 @@ export interface JidParts {
   device: number | undefined
 }
 
-/** How a device address names its server on the wire. */
+/** The domain types, which encode the server of a device JID on the wire. */
 export const WAJIDDomains = { WHATSAPP: 0, LID: 1, HOSTED: 128, HOSTED_LID: 129 } as const
 
 const SERVER_OF_DOMAIN = new Map<number, string>([
@@ -21,7 +21,7 @@ const SERVER_OF_DOMAIN = new Map<number, string>([
 ])
 const DOMAIN_OF_SERVER = new Map([...SERVER_OF_DOMAIN].map(([domain, server]) => [server, domain]))
 
-/** Every server that an address of the service can stand on. */
+/** Every server that can occur in one of the service's JIDs. */
 export const JID_SERVERS: ReadonlySet<string> = new Set([
   USER_SERVER,
   LEGACY_USER_SERVER,
@@ -32,10 +32,10 @@ export const JID_SERVERS: ReadonlySet<string> = new Set([
   'bot',
 ])
 
-/** The service itself; requests go to it. */
+/** The service's own JID, to which IQs are addressed. */
 export const USER_SERVER_JID = `@${USER_SERVER}`
 export const SERVER_JID = `server@${LEGACY_USER_SERVER}`
-/** Announcements of the service. */
+/** The sender of the service's announcements. */
 export const PSA_WID = `0@${LEGACY_USER_SERVER}`
 export const OFFICIAL_BIZ_JID = `16505361212@${LEGACY_USER_SERVER}`
 /** The AI assistant. */
@@ -78,7 +78,7 @@ export function jidEncode(user: MaybeJid, server: string, device?: number, agent
   return `${user ?? ''}${agent ? `_${agent}` : ''}${device ? `:${device}` : ''}@${server}`
 }
 
-/** The user alone, without agent and device, on today's user server. Empty when the text is no address. */
+/** Strips agent and device, and maps the legacy user server to the current one. Returns '' for a non-JID. */
 export function jidNormalizedUser(jid: MaybeJid): string {
   const parts = jidDecode(jid)
   return parts ? jidEncode(parts.user, parts.server === LEGACY_USER_SERVER ? USER_SERVER : parts.server) : ''
@@ -96,7 +96,7 @@ export function areJidsSameUser(a: MaybeJid, b: MaybeJid): boolean {
   return jidDecode(a)?.user === jidDecode(b)?.user
 }
 
-/** As `areJidsSameUser`, but what names no user is nobody: two absent addresses are not the same user. */
+/** Like `areJidsSameUser`, but `false` when the user part is missing: two absent JIDs are not the same user. */
 export const isSameUser = (a: MaybeJid, b: MaybeJid): boolean => !!jidDecode(a)?.user && areJidsSameUser(a, b)
 
 export function getServerFromDomainType(initialServer: string, domainType?: number): string {
@@ -109,9 +109,9 @@ export const isPnUser = endsWith(`@${USER_SERVER}`)
 export const isLidUser = endsWith('@lid')
 export const isHostedPnUser = endsWith('@hosted')
 export const isHostedLidUser = endsWith('@hosted.lid')
-/** A phone-number address, ordinary or hosted. */
+/** A PN JID, ordinary or hosted. */
 export const isAnyPnUser = (jid: MaybeJid): boolean => isPnUser(jid) || isHostedPnUser(jid)
-/** A LID address, ordinary or hosted. */
+/** A LID JID, ordinary or hosted. */
 export const isAnyLidUser = (jid: MaybeJid): boolean => isLidUser(jid) || isHostedLidUser(jid)
 export const isJidGroup = endsWith(`@${GROUP_SERVER}`)
 export const isJidBroadcast = endsWith('@broadcast')

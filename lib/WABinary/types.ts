@@ -1,4 +1,4 @@
-/** One stanza, or one element of it. An attribute whose value is absent is not written. */
+/** A stanza, or one of its elements. Attributes that are `undefined` are not encoded. */
 export interface BinaryNode {
   tag: string
   attrs: Record<string, string | undefined>

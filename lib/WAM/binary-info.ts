@@ -12,9 +12,9 @@ export interface WAMEventData {
 export class BinaryInfo {
   protocolVersion = 5
   sequence = 0
-  /** One record an event: its catalogue name to its data. */
+  /** Each entry has a single key: the event's name in `WEB_EVENTS`. */
   events: Record<string, WAMEventData>[] = []
-  /** The pieces of the last encoding: the header, then one piece a record. */
+  /** The chunks of the last encoding: the header, then one per record. */
   buffer: Uint8Array[] = []
 
   constructor(options: Partial<BinaryInfo> = {}) {

@@ -1,4 +1,4 @@
-/** A record's first byte: what it is, in the low four bits. */
+/** The record type and flags, in the low nibble of a record's first byte. */
 export const FLAG_GLOBAL = 0
 export const FLAG_EVENT = 1
 export const FLAG_FIELD = 2
@@ -8,7 +8,7 @@ export const FLAG_EXTENDED = 4
 export const FLAG_BYTE = 8
 
 export type WAMChannel = 'regular' | 'private'
-/** An enumeration lists the integers that stand for its names. */
+/** Maps an enum's names to their integer values. */
 export type WAMEnumeration = Readonly<Record<string, number>>
 
 export interface WAMGlobal {
@@ -21,7 +21,7 @@ export interface WAMGlobal {
 export interface WAMEvent {
   name: string
   id: number
-  /** Field name to field id and type. Empty where the fields of an event are not known: it goes out without any. */
+  /** Field name to field id and type. Empty for an event whose fields are unknown, which is sent without any. */
   props: Readonly<
     Record<string, readonly [id: number, type: 'string' | 'integer' | 'boolean' | 'timer' | WAMEnumeration]>
   >

@@ -1,13 +1,13 @@
 import type { BinaryInfo, WAMEventData, WAMValue } from './binary-info'
 import { FLAG_BYTE, FLAG_EVENT, FLAG_EXTENDED, FLAG_FIELD, FLAG_GLOBAL, WEB_EVENTS, WEB_GLOBALS } from './constants'
 
-/** One buffer of all events, in the form in which the service takes metrics. */
+/** Encodes all events as one metrics buffer. Also stores its chunks in `info.buffer`. */
 export function encodeWAM(info: BinaryInfo): Uint8Array {
   info.buffer = [header(info), ...info.events.flatMap(eventRecords)]
   return Buffer.concat(info.buffer)
 }
 
-/** The sequence is the only number written with its high byte first. */
+/** The sequence number is big-endian; every other number in the buffer is little-endian. */
 function header({ protocolVersion, sequence }: BinaryInfo): Buffer {
   const bytes = Buffer.from('WAM\0\x01\0\0\0', 'latin1')
   bytes.writeUInt8(protocolVersion, 3)
@@ -40,7 +40,7 @@ function globalId(name: string): number {
   return global.id
 }
 
-/** Flags and value kind share the first byte, the id follows, then the value. */
+/** Layout: one byte with the value kind (high nibble) and the flags (low nibble), the id, the value. */
 function record(flags: number, id: number, value: WAMValue): Buffer {
   const [kind, bytes] = encodeValue(value)
   if (id < 256) return Buffer.concat([Buffer.from([flags | (kind << 4), id]), bytes])

@@ -1,17 +1,17 @@
 import type { BinaryNode } from '../WABinary/types'
 import type { USyncUser } from './usync-user'
 
-/** One thing that can be asked about every user of a query. */
+/** One kind of data that a USync query can request for each of its users. */
 export interface USyncProtocol<Value = unknown> {
   /** The tag of the protocol's elements, in the request and in the reply. */
   readonly name: string
-  /** What the request says once, for all users. */
+  /** The protocol's element in the request's `query` node. */
   getQueryElement(): BinaryNode
-  /** What the request says about one user, or null when it has nothing to say. */
+  /** The protocol's element in one `user` node, or `null` if it needs none. */
   getUserElement(user: USyncUser): BinaryNode | null
-  /** The value in one user's reply; null and undefined both mean that there is none. */
+  /** Parses the protocol's element in one user's result. Both `null` and `undefined` mean no value. */
   parser(node: BinaryNode): Value | null | undefined
 }
 
-/** Times travel as Unix seconds; the service leaves out what was never set. */
+/** Timestamps are Unix seconds. The service omits one that was never set, which yields the epoch. */
 export const timeFromAttribute = (seconds: string | undefined): Date => new Date(Number(seconds || 0) * 1000)

@@ -5,7 +5,7 @@ import type { USyncProtocol } from './protocol'
 import type { USyncQuery } from './usync-query'
 import type { USyncUser } from './usync-user'
 
-/** The stanza that asks the service a query. `sid` is a request id of its own, apart from the stanza's. */
+/** Builds the IQ for a USync query. `sid` is the query's own id, separate from the stanza's. */
 export function buildUSyncRequest({ protocols, users, context, mode }: USyncQuery, sid: string): BinaryNode {
   if (!protocols.length) throw new StatusError('USyncQuery must have at least one protocol')
 
@@ -27,7 +27,7 @@ export function buildUSyncRequest({ protocols, users, context, mode }: USyncQuer
   }
 }
 
-/** A user with a phone number is known by that alone, so a JID beside it stays out. */
+/** A user with a phone number is identified by that alone, so the JID is omitted. */
 const userElement = (user: USyncUser, protocols: USyncProtocol[]): BinaryNode => ({
   tag: 'user',
   attrs: user.id && !user.phone ? { jid: user.id } : {},

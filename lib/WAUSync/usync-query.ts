@@ -10,7 +10,7 @@ import { USyncUsernameProtocol } from './Protocols/username'
 import type { USyncProtocol } from './protocol'
 import type { USyncUser } from './usync-user'
 
-/** What the service said about one user: a member for each protocol that it answered. */
+/** One user's result: a property for each protocol that the service answered. */
 export interface USyncResultEntry {
   /** The user's JID. */
   id: string
@@ -25,11 +25,11 @@ export interface USyncResultEntry {
 
 export interface USyncResult {
   list: USyncResultEntry[]
-  /** The service's second list is not read. */
+  /** Always empty: the reply's side list is not parsed. */
   sideList: USyncResultEntry[]
 }
 
-/** Asks the service several things about several users in one request. */
+/** Builds a USync query, which requests several protocols for several users in one IQ. */
 export class USyncQuery {
   protocols: USyncProtocol[] = []
   users: USyncUser[] = []
@@ -79,7 +79,7 @@ export class USyncQuery {
     return this.withProtocol(new USyncUsernameProtocol())
   }
 
-  /** Reads the service's reply, or gives nothing when it is not a result. An error about one user fails the whole. */
+  /** Returns `undefined` unless the reply is an IQ result. Throws if a parser finds an error for any one user. */
   parseUSyncQueryResult(reply: BinaryNode | undefined): USyncResult | undefined {
     if (reply?.attrs.type !== 'result') return undefined
 

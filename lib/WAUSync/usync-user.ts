@@ -1,4 +1,4 @@
-/** Who is asked about. Which fields count depends on the protocols of the query. */
+/** A user in a USync query. Which fields are used depends on the query's protocols. */
 export class USyncUser {
   id?: string
   lid?: string

@@ -1,13 +1,13 @@
-/** The cryptography of app-state records as the phone does it. It shares no code with the engine, which it checks. */
+/** The phone's side of app-state cryptography. It shares no code with the engine, so it is an independent check. */
 import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomBytes } from 'node:crypto'
 
-/** This service's own. No real account uses them. */
+/** HKDF labels for the loopback service only. No real account uses them. */
 export const KEYS_LABEL = 'loopback app-state keys'
 export const HASH_LABEL = 'loopback app-state hash'
 
 export type SyncKey = ReturnType<typeof createSyncKey>
 
-/** A new app-state key, with all that is done under it. */
+/** A new app-state sync key, with the ciphers and MACs derived from it. */
 export function createSyncKey() {
   const id = randomBytes(6)
   const data = randomBytes(32)
@@ -37,7 +37,7 @@ export function createSyncKey() {
   }
 }
 
-/** The LT hash of a set of records, summed from nothing: clients keep a running one, which must come to the same. */
+/** The LT hash of a set of records, computed from scratch. A client's incremental one must match it. */
 export function hashOf(valueMacs: Uint8Array[]): Buffer {
   const lanes = new Uint16Array(64)
   for (const valueMac of valueMacs) {

@@ -3,34 +3,34 @@ import { hashOf, type SyncKey } from './ciphers'
 
 const { SET, REMOVE } = proto.SyncdMutation.SyncdOperation
 
-/** What somebody does on the phone. */
+/** An app-state mutation made on the phone. */
 export interface Change {
   index: unknown
   value: proto.SyncActionValue
   remove?: boolean
-  /** Clients get the record cut short, so that it can't be decrypted. */
+  /** Clients get the record truncated, so that it can't be decrypted. "everywhere" includes snapshots. */
   damaged?: 'in its patch' | 'everywhere'
 }
 
-/** How the service answers for a collection while something is wrong with it. */
+/** A fault to inject into the sync replies for a collection. */
 export type CollectionFault =
-  /** With an error inside the collection's element. */
+  /** The collection's node holds an error. */
   | 'refuse'
-  /** Not at all: the reply lacks it. */
+  /** The reply omits the collection. */
   | 'omit'
-  /** It announces more patches and sends none. */
+  /** The reply claims `has_more_patches` but holds none. */
   | 'stall'
-  /** The blobs that it names are not on the media hosts. */
+  /** The external blobs are missing from the media hosts. */
   | 'lose blobs'
 
 type Records = Map<string, proto.SyncdRecord>
 
-/** One of an account's five collections: every patch so far, and the records that they have left. */
+/** One of an account's five collections: its patch log, with the resulting records at each version. */
 export class Collection {
   fault?: CollectionFault
   /** The most patches in one reply. */
   pageSize = 10
-  /** The snapshot is so many versions old; the patches since then come with it. */
+  /** How many versions the snapshot is behind; the later patches are sent with it. */
   snapshotLag = 0
   readonly #log: { patch: proto.SyncdPatch; records: Records; asBlob: boolean }[] = []
   readonly #damage = new WeakMap<proto.SyncdRecord, Change['damaged']>()
@@ -43,7 +43,7 @@ export class Collection {
   get version(): number {
     return this.#log.length
   }
-  /** By index MAC in base64. */
+  /** Keyed by base64 index MAC. */
   get records(): Records {
     return this.#log.at(-1)?.records ?? new Map()
   }
@@ -51,13 +51,13 @@ export class Collection {
     return hashOfRecords(this.records)
   }
 
-  /** What the phone makes of the records, by the JSON text of their index. */
+  /** The decrypted records, keyed by their index as JSON. */
   read(): Map<string, proto.SyncActionData> {
     const actions = [...this.records.values()].map(record => this.#open(record))
     return new Map(actions.map(action => [Buffer.from(action.index ?? []).toString(), action]))
   }
 
-  /** Adds a patch of the phone's. */
+  /** Appends a patch made on the phone. */
   write(changes: Change[], key: SyncKey, asBlob: boolean): void {
     const mutations = changes.map(({ index, value, remove = false, damaged }) => {
       const indexText = Buffer.from(JSON.stringify(index))
@@ -74,7 +74,7 @@ export class Collection {
     this.#log.push({ patch: { mutations, ...macs, keyId: { id: key.id } }, records, asBlob })
   }
 
-  /** Adds a client's patch. Throws when the phone would not take it. */
+  /** Appends a client's patch. Throws when its key is unknown or one of its MACs is wrong. */
   accept(patch: proto.SyncdPatch): void {
     const key = this.keyWith(patch.keyId?.id)
     const mutations = patch.mutations ?? []
@@ -92,7 +92,7 @@ export class Collection {
     this.#log.push({ patch, records, asBlob: false })
   }
 
-  /** The patches that follow a version, as clients get them. */
+  /** One page of the patches after `version`, as sent to clients. */
   patchesAfter(version: number): { patch: proto.SyncdPatch; asBlob: boolean }[] {
     return this.#log.slice(version, version + this.pageSize).map(({ patch, asBlob }, position) => {
       const mutations = patch.mutations?.map(({ operation, record }) => ({
@@ -103,7 +103,7 @@ export class Collection {
     })
   }
 
-  /** Nothing while the collection is younger than the lag. */
+  /** Returns `undefined` while the version is not above `snapshotLag`. */
   snapshot(): { version: number; snapshot: proto.SyncdSnapshot } | undefined {
     const version = this.version - this.snapshotLag
     const entry = this.#log[version - 1]
@@ -115,7 +115,7 @@ export class Collection {
     return { version, snapshot: { version: { version }, records, mac, keyId } }
   }
 
-  /** The records after these mutations, and the MACs that the next patch has if it holds them. */
+  /** The records after these mutations, and the MACs of a next patch made of them. */
   #after(mutations: proto.SyncdMutation[], key: SyncKey) {
     const records = new Map(this.records)
     for (const { operation, record } of mutations) {

@@ -6,7 +6,7 @@ import { type Change, Collection } from './collection'
 const NAMES = ['critical_block', 'critical_unblock_low', 'regular_high', 'regular_low', 'regular'] as const
 export type Name = (typeof NAMES)[number]
 
-/** How an account's phone and the service reach its linked devices. */
+/** Sends to an account's linked devices: a peer message from the phone, or a notification from the service. */
 interface Reach {
   tell(protocolMessage: proto.Message.ProtocolMessage): Promise<unknown>
   notify(attrs: BinaryNode['attrs'], content: BinaryNode[]): void
@@ -16,7 +16,7 @@ export type AppState = ReturnType<typeof createAppState>
 
 /** An account's chat settings, contacts and labels: the collections on the service, and the keys on the phone. */
 export function createAppState({ tell, notify }: Reach) {
-  /** The newest last. */
+  /** Oldest first. */
   const keys: SyncKey[] = []
   const newKey = () => {
     keys.push(createSyncKey())
@@ -33,7 +33,7 @@ export function createAppState({ tell, notify }: Reach) {
 
   return {
     collections: collections as Record<Name, Collection>,
-    /** The phone writes under a new key from now on, which its linked devices lack until it is shared. */
+    /** The phone uses a new key from now on, which its linked devices lack until `shareKeys`. */
     rotateKey: (): void => void newKey(),
     /** The phone sends all its keys to its linked devices. */
     async shareKeys(): Promise<void> {

@@ -1,12 +1,12 @@
 import { type BinaryNode, getBinaryNodeChild, getBinaryNodeChildren } from '../../../lib/WABinary'
 import { type Handlers, loggedIn } from './handler'
 
-/** What a client asks about its own account, and how it says that it is there. */
+/** Stanzas about the client's own account: keep-alive, passive mode, offline queue, presence, privacy, logout. */
 export const accountRequests: Handlers = {
   'w:p/ping': () => undefined,
   'w:stats/add': () => undefined,
 
-  /** The login lets a client in quietly; from here on it gets what others send. */
+  /** A client logs in passive. This starts delivery and announces the offline queue. */
   'passive/active'(_, connection) {
     const device = loggedIn(connection)
     device.activate()
@@ -30,7 +30,7 @@ export const accountRequests: Handlers = {
   'privacy/privacy': ({ attrs }) =>
     attrs.type === 'get' ? [{ tag: 'privacy', attrs: {}, content: PRIVACY_SETTINGS }] : undefined,
 
-  /** Whoever gives a token gets the contact's in return. */
+  /** Replies to each issued `tctoken` with that contact's own. */
   'privacy/tokens'(request, _, { accounts }) {
     const given = getBinaryNodeChildren(getBinaryNodeChild(request, 'tokens'), 'token')
     const returned = given.flatMap(({ attrs }) => {

@@ -30,7 +30,7 @@ function answer(asked: BinaryNode, collection: Collection, world: World): Binary
   if (collection.fault === 'stall') return element(collection, { has_more_patches: 'true' })
   if (!patch) return updates(collection, version, asked.attrs.return_snapshot === 'true', world)
 
-  // Another device has been faster
+  // Another device has pushed a patch first
   if (version !== collection.version) return refused(collection, 409, 'conflict')
   try {
     collection.accept(proto.SyncdPatch.decode(patch))
@@ -41,7 +41,7 @@ function answer(asked: BinaryNode, collection: Collection, world: World): Binary
   }
 }
 
-/** What a client lacks: a snapshot if it wants one, then a page of patches. */
+/** The reply to a fetch: a snapshot if requested, then a page of patches. */
 function updates(collection: Collection, known: number, wantsSnapshot: boolean, { mediaFiles }: World): BinaryNode {
   const publish = (blob: Uint8Array): proto.ExternalBlobReference => {
     const { mediaKey, directPath } = mediaFiles.publish(blob, 'App State')

@@ -49,7 +49,7 @@ function changed(product: BinaryNode, change: BinaryNode): BinaryNode {
   return node('product', { ...product.attrs, ...change.attrs }, [...byTag.values()])
 }
 
-/** An image is given with a "url" and listed with an "original_image_url". */
+/** An image is submitted with a "url" and listed with an "original_image_url". */
 function asListed(field: BinaryNode): BinaryNode {
   if (field.tag !== 'media') return field
   const images = getBinaryNodeChildren(field, 'image').map(image =>

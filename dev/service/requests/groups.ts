@@ -55,7 +55,7 @@ export const groupRequests: Handlers = {
   'w:g2/demote': changeMembers((members, member) => members.set(member, undefined)),
 }
 
-/** Applies a change to each named person, and says of each whether it worked. */
+/** Applies a change to each listed participant, and reports the result for each. */
 function changeMembers(change: (members: Map<Account, Role>, member: Account) => unknown): Handler {
   return (request, connection, world) => {
     const { members } = memberGroup(request.attrs.to, connection, world)

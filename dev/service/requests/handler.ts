@@ -5,13 +5,13 @@ import type { Connection } from '../connection'
 import type { ErrorReply } from '../devices'
 import type { World } from '../world'
 
-/** Does what a stanza asks. For a request it gives the content of the reply, if there is any. */
+/** Handles one stanza. For an IQ it returns the content of the result, if any. */
 export type Handler = (stanza: BinaryNode, connection: Connection, world: World) => BinaryNode[] | undefined
 
-/** By the name of the stanza. */
+/** Keyed by the stanza's `nameOf`. */
 export type Handlers = Record<string, Handler>
 
-/** Thrown by a handler: the service says no. */
+/** Thrown by a handler to reply with an IQ error or a nack. */
 export class Refusal extends Error implements ErrorReply {
   constructor(
     readonly code: number,
@@ -21,7 +21,7 @@ export class Refusal extends Error implements ErrorReply {
   }
 }
 
-/** The device behind a connection. One that is not linked yet may ask for nothing. */
+/** The connection's device. Throws a 401 when the client is not logged in. */
 export function loggedIn({ device }: Connection): ClientDevice {
   if (!device) throw new Refusal(401, 'not-authorized')
   return device
@@ -31,7 +31,7 @@ export function ownAccount(connection: Connection, { accounts }: World): Account
   return accounts.find(loggedIn(connection).owner.pn)!
 }
 
-/** What a request names must exist. */
+/** Throws a 404 when the item does not exist. */
 export function found<T>(item: T | undefined): T {
   if (item === undefined) throw new Refusal(404, 'item-not-found')
   return item

@@ -10,7 +10,7 @@ import { newsletterRequests } from './newsletters'
 import { pairingRequests } from './pairing'
 import { userRequests } from './users'
 
-/** What the service does with each stanza, by its name. */
+/** All stanza handlers, keyed by `nameOf`. */
 export const handlers = new Map<string, Handler>(
   Object.entries({
     ...accountRequests,

@@ -5,7 +5,7 @@ import { errorNode, type Handlers, loggedIn } from './handler'
 
 const NOT_FOUND = { code: 404, text: 'item-not-found' }
 
-/** Keys with which others begin to write to a device: the client's own stock, and what it asks for about others. */
+/** The client's own pre-keys (count, upload, digest, rotation), and fetching the key bundles of other devices. */
 export const keyRequests: Handlers = {
   'encrypt/count': (_, connection) => [{ tag: 'count', attrs: { value: `${loggedIn(connection).preKeys.length}` } }],
 

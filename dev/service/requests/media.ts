@@ -4,7 +4,7 @@ const CREDENTIAL_SECONDS = 300
 const LARGEST_FILE = 100 * 1024 * 1024
 
 export const mediaRequests: Handlers = {
-  /** Where to upload files, and with what credential. */
+  /** The media hosts and an upload auth token. */
   'w:m/media_conn'(_, connection, { media }) {
     loggedIn(connection)
     return [

@@ -22,7 +22,7 @@ export const messageHandlers: Handlers = {
     return undefined
   },
 
-  /** Says that a message has arrived, so it is not sent again; its author learns it too. */
+  /** A receipt takes its message off the offline queue, and is forwarded to the message's sender. */
   receipt(receipt, connection, world) {
     const device = loggedIn(connection)
     const { id, to, type } = receipt.attrs

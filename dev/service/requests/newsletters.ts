@@ -11,7 +11,7 @@ import type { Newsletter } from '../newsletters'
 import { found, type Handlers, ownAccount, Refusal } from './handler'
 
 export const newsletterRequests: Handlers = {
-  /** Of the stored GraphQL queries it knows the one that creates a newsletter. */
+  /** Of the persisted GraphQL queries, only the one that creates a newsletter is implemented. */
   'w:mex/query'(request, connection, world) {
     const queryId = getBinaryNodeChild(request, 'query')?.attrs.query_id
     if (queryId !== QueryIds.CREATE) throw new Refusal(501, 'feature-not-implemented')
@@ -32,7 +32,7 @@ export const newsletterRequests: Handlers = {
   },
 }
 
-/** Takes a post of the owner, or anybody's reaction to one. Neither is encrypted. */
+/** Stores the owner's post, or anybody's reaction to one. Neither is encrypted. */
 export function takeNewsletterMessage(message: BinaryNode, sender: Account, { owner, posts }: Newsletter): void {
   const reaction = getBinaryNodeChild(message, 'reaction')
   if (reaction) {

@@ -4,7 +4,7 @@ import { Arrivals } from '../arrivals'
 import { readBytes } from '../key-bundle'
 import { type Handlers, Refusal } from './handler'
 
-/** A new device shows a code, which its owner types on the phone. The two exchange keys through the service. */
+/** Pairing by code: the service relays the key exchange between the new device and the phone. */
 export const pairingRequests: Handlers = {
   'md/link_code_companion_reg'(request, connection, { accounts }) {
     const registration = getBinaryNodeChild(request, 'link_code_companion_reg')!

@@ -11,7 +11,7 @@ import type { Handlers } from './handler'
 
 type Answer = Pick<BinaryNode, 'attrs' | 'content'>
 
-/** What each protocol of a query tells about a user, who is named by `jid` in the answer. */
+/** Each USync protocol's result for a user. `jid` is the JID by which the reply identifies that user. */
 const protocols: Record<string, (account: Account, jid: string | undefined) => Answer | undefined> = {
   devices: ({ devices }) => ({
     attrs: {},
@@ -42,7 +42,7 @@ export const userRequests: Handlers = {
       const jid = number ? jidEncode(number, USER_SERVER) : user.attrs.jid
       const account = accounts.find(jid)
       if (account) return [answer(account, jid, asked)]
-      // Nobody has this number. Any other unknown user is left out.
+      // An unregistered number is reported as "out". An unknown JID is omitted.
       return number ? [{ tag: 'user', attrs: { jid }, content: [{ tag: 'contact', attrs: { type: 'out' } }] }] : []
     })
     return [{ tag: 'usync', attrs: {}, content: [{ tag: 'list', attrs: {}, content: users }] }]

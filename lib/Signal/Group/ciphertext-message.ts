@@ -1,4 +1,4 @@
-/** What the messages with and about sender keys have in common. */
+/** Constants shared by sender key messages and sender key distribution messages. */
 export class CiphertextMessage {
   readonly UNSUPPORTED_VERSION = 1
   readonly CURRENT_VERSION = 3
@@ -9,5 +9,5 @@ export class CiphertextMessage {
   readonly ENCRYPTED_MESSAGE_OVERHEAD = 53
 }
 
-/** The current version, as the message's own and as the newest that its sender speaks. */
+/** High nibble: the message's version. Low nibble: the highest version that the sender supports. Both are 3. */
 export const VERSION_BYTE = Buffer.from([0x33])

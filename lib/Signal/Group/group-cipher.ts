@@ -6,7 +6,7 @@ import type { SenderKeyRecord } from './sender-key-record'
 import type { SenderKeyState } from './sender-key-state'
 import type { SenderMessageKey } from './sender-message-key'
 
-/** Each load gives a record of its own, which is free to change. Calls for one name must not overlap. */
+/** Each load returns a fresh record, which the caller may mutate. Operations on one name must not overlap. */
 export interface SenderKeyStore {
   loadSenderKey(name: SenderKeyName): Promise<SenderKeyRecord | undefined>
   storeSenderKey(name: SenderKeyName, record: SenderKeyRecord): Promise<void>
@@ -14,7 +14,7 @@ export interface SenderKeyStore {
 
 const MAX_AHEAD = 2000
 
-/** Encrypts and decrypts with one sender's key in one chat. The record is stored before a result leaves. */
+/** Encrypts and decrypts with one sender key. The updated record is stored before the result is returned. */
 export class GroupCipher {
   constructor(
     readonly senderKeyStore: SenderKeyStore,
@@ -46,7 +46,7 @@ export class GroupCipher {
     const current = state.getSenderChainKey().getIteration()
     const iteration = message.getIteration() ?? current
     if (iteration - current > MAX_AHEAD) throw new Error('Over 2000 messages into the future!')
-    // Counted twice: each step also leaves a key in a JSON row, which costs as much again to write and read
+    // Charged twice: each step also stores a skipped key in a JSON row, which costs as much again to write and read
     if (iteration > current) await budget.spend(2 * (iteration - current))
 
     const messageKey = takeMessageKey(state, iteration)
@@ -59,7 +59,7 @@ export class GroupCipher {
   }
 }
 
-/** Takes the key of one message out of the state. Keys that it passes on the way stay there. */
+/** Consumes the message key for `iteration`, ratcheting forward if needed. Skipped keys are kept in the state. */
 function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessageKey {
   let chainKey = state.getSenderChainKey()
   const current = chainKey.getIteration()

@@ -4,11 +4,11 @@ import { SenderKeyDistributionMessage } from './sender-key-distribution-message'
 import type { SenderKeyName } from './sender-key-name'
 import { SenderKeyRecord } from './sender-key-record'
 
-/** Makes our own sender keys and takes in those of others. */
+/** Creates our own sender keys and stores those of others. */
 export class GroupSessionBuilder {
   constructor(readonly senderKeyStore: SenderKeyStore) {}
 
-  /** What the others in the chat need to read our messages from the next one on. */
+  /** Returns the distribution message for our sender key at its current iteration, creating the key if needed. */
   async create(name: SenderKeyName): Promise<SenderKeyDistributionMessage> {
     const record = (await this.senderKeyStore.loadSenderKey(name)) ?? new SenderKeyRecord()
     if (record.isEmpty()) {

@@ -1,7 +1,7 @@
 import { hmacSign } from '../../Utils/common/crypto'
 import { SenderMessageKey } from './sender-message-key'
 
-/** One position of a sender's chain: it gives this message's key and the next position, and no way back. */
+/** One step of a sender's symmetric ratchet: derives this iteration's message key and the next chain key. */
 export class SenderChainKey {
   static readonly MESSAGE_KEY_SEED = Buffer.from([1])
   static readonly CHAIN_KEY_SEED = Buffer.from([2])

@@ -1,7 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import { CiphertextMessage, VERSION_BYTE } from './ciphertext-message'
 
-/** Hands a sender's key to the others in a chat, as it stands: version byte, encoded message. */
+/** Distributes a sender key at its current iteration. Layout: version byte, protobuf. */
 export class SenderKeyDistributionMessage extends CiphertextMessage {
   readonly id: number | undefined
   readonly iteration: number | undefined

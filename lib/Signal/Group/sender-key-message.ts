@@ -4,7 +4,7 @@ import { CiphertextMessage, VERSION_BYTE } from './ciphertext-message'
 
 const SIGNATURE_LENGTH = 64
 
-/** A message to a whole chat: version byte, encoded message, signature of both. */
+/** A message encrypted with a sender key. Layout: version byte, protobuf, signature over both. */
 export class SenderKeyMessage extends CiphertextMessage {
   readonly messageVersion: number
   readonly keyId: number | undefined

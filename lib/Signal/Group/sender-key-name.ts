@@ -1,6 +1,6 @@
 import type { ProtocolAddress } from '../../Types/auth'
 
-/** Names the key that one device uses in one chat, and the row in which it is stored. */
+/** Identifies one device's sender key in one chat. Serialised, it is the id of its key store row. */
 export class SenderKeyName {
   constructor(
     readonly groupId: string,

@@ -4,7 +4,7 @@ import { MAX_MESSAGE_KEYS, SenderKeyState, type SenderKeyStateStructure } from '
 
 const MAX_STATES = 5
 
-/** The latest keys of one sender in one chat, oldest first: messages under an earlier one may still be on their way. */
+/** One sender's latest key states in one chat, oldest first: messages under an earlier one may still be in flight. */
 export class SenderKeyRecord {
   senderKeyStates: SenderKeyState[]
 
@@ -12,7 +12,7 @@ export class SenderKeyRecord {
     this.senderKeyStates = structures.map(structure => new SenderKeyState(structure))
   }
 
-  /** Reads a stored row: UTF-8 text of a JSON list. */
+  /** Parses a stored row: a JSON array in UTF-8. */
   static deserialize(row: Uint8Array): SenderKeyRecord {
     const stored: StoredState[] | null = JSON.parse(Buffer.from(row).toString())
     return new SenderKeyRecord(stored?.map(readState))
@@ -38,8 +38,8 @@ export class SenderKeyRecord {
   }
 
   /**
-   * Every message parses and rewrites the whole row, and a sender can fill each state with skipped keys at will. So all
-   * states together keep no more than one may; the oldest keys go.
+   * Caps the skipped message keys of all states together at `MAX_MESSAGE_KEYS`, dropping the oldest. Every message
+   * parses and rewrites the whole row, and a sender can fill each state with skipped keys at will.
    */
   trimMessageKeys(): void {
     const lists = this.serialize().map(({ senderMessageKeys }) => senderMessageKeys)
@@ -52,7 +52,7 @@ export class SenderKeyRecord {
   }
 }
 
-/** In JSON all bytes have a form of their own, and older rows may hold other ones. */
+/** In a row, a `Buffer` is `{ type, data: number[] }`, or in older rows has base64 data or is an index-keyed object. */
 type Stored<T> = T extends Buffer ? unknown : T extends object ? { [K in keyof T]: Stored<T[K]> } : T
 type StoredState = Stored<SenderKeyStateStructure>
 

@@ -3,19 +3,19 @@ import { generateSignalPubKey } from '../../Utils/common/crypto'
 import { SenderChainKey } from './sender-chain-key'
 import { SenderMessageKey } from './sender-message-key'
 
-/** A state as it is stored. All bytes are in a `Buffer`, which gives them their form in JSON. */
+/** A state as stored. Bytes must be `Buffer`s, since the row format is that of `Buffer.toJSON`. */
 export interface SenderKeyStateStructure {
   senderKeyId: number
   senderChainKey: { iteration: number; seed: Buffer }
   /** The private key is empty when the sender is somebody else. */
   senderSigningKey: { public: Buffer; private: Buffer }
-  /** For messages that were overtaken and may still come, earliest first. */
+  /** Skipped message keys, oldest first, for messages that arrive out of order. */
   senderMessageKeys: { iteration: number; seed: Buffer }[]
 }
 
 export const MAX_MESSAGE_KEYS = 2000
 
-/** One sender key: where its chain stands, and what signs the messages. */
+/** One sender key: its id, current chain key, signing key and skipped message keys. */
 export class SenderKeyState {
   constructor(readonly structure: SenderKeyStateStructure) {}
 

@@ -1,6 +1,6 @@
 import { hkdf } from '../../Utils/common/crypto'
 
-/** What one message is encrypted with. Most keys of overtaken messages are never used, so the seed waits till then. */
+/** One message's IV and cipher key. They are derived lazily from the seed, since most skipped keys are never used. */
 export class SenderMessageKey {
   #derived?: Buffer
 

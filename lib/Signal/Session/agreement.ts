@@ -4,7 +4,7 @@ import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import type { PreKeyMessage } from './messages'
 import { answerPeer, isSame, rootKeys, type Session } from './ratchet'
 
-/** Begins a session with the keys that a device has published. */
+/** X3DH as the initiator: starts a session from a device's key bundle. */
 export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session {
   const { identityKey, signedPreKey, preKey } = peer
   if (!Curve.verify(identityKey, generateSignalPubKey(signedPreKey.publicKey), signedPreKey.signature)) {
@@ -29,7 +29,7 @@ export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session 
   }
 }
 
-/** The same session on the side whose published keys the peer has used. */
+/** X3DH as the responder: builds the session from a pre-key message and our keys that it names. */
 export function joinSession(
   { identityKey, baseKey, registrationId }: PreKeyMessage,
   identity: CurveKeyPair,
@@ -58,8 +58,8 @@ export function joinSession(
 const PROBE_KEY = Buffer.alloc(32, 1)
 
 /**
- * No MAC covers the base key, and X25519 ignores its top bit and any low-order point added to it. A replay with such a
- * twin must find the session that it began before, so base keys are compared by the secret that they lead to.
+ * No MAC covers the base key, and X25519 ignores its top bit and any low-order point added to it. A replay with such an
+ * equivalent key must still find its existing session, so base keys are compared by the shared secret they yield.
  */
 export const isSameBaseKey = (one: Uint8Array, other: Uint8Array): boolean =>
   isSame(one, other) || isSame(Curve.sharedKey(PROBE_KEY, one), Curve.sharedKey(PROBE_KEY, other))

@@ -14,8 +14,8 @@ import { decryptInSession, encryptInSession, hasChain, isSame, type Session } fr
 import { findSession, openSession, type SessionRecord, sessionsOf } from './record'
 
 /**
- * Where keys and sessions are kept. An id is a device's address as text. The caller of an operation holds the lock on
- * the device's record; when the operation returns, the new record is stored.
+ * The store for keys and sessions. An id is a device's Signal address as a string. The caller of an operation holds the
+ * lock on that device's record; the updated record is stored before the operation returns.
  */
 export interface SignalStorage {
   loadSession(id: string): Promise<SessionRecord | null>
@@ -28,13 +28,13 @@ export interface SignalStorage {
   getOurRegistrationId(): number
 }
 
-/** The type of a message that lets the receiver begin the session. */
+/** The message type of a pre-key message. */
 export const PREKEY_TYPE = 3
 const WHISPER_TYPE = 2
 
 const NO_SESSIONS: SessionRecord = { closed: [] }
 
-/** Opens a new session with a device from the keys that it has published. */
+/** Opens a new session with a device from its key bundle. */
 export async function buildSession(storage: SignalStorage, id: string, keys: E2ESession): Promise<void> {
   const session = beginSession(storage.getOurIdentity(), keys)
   const record = (await storage.loadSession(id)) ?? NO_SESSIONS
@@ -84,7 +84,7 @@ export async function decryptPreKeyMessage(
 ): Promise<Uint8Array> {
   const message = readPreKeyMessage(bytes)
   const record = (await storage.loadSession(id)) ?? NO_SESSIONS
-  // The peer repeats its keys until we answer, and the one-time key is gone after the first time
+  // The peer sends pre-key messages until we reply, and the first one has consumed the one-time pre-key
   const known = findSession(
     record,
     ({ baseKey, identityKey }) => isSame(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
@@ -105,7 +105,7 @@ async function joinWithOurKeys(storage: SignalStorage, message: PreKeyMessage): 
   return joinSession(message, storage.getOurIdentity(), signedPreKey, preKey)
 }
 
-/** A closed session serves too: the peer may have written before it knew of the open one, or have begun its own. */
+/** Tries closed sessions too: the peer may have sent before it knew of the open one, or have started its own. */
 async function decryptInRecord(
   record: SessionRecord,
   ourIdentityKey: Uint8Array,

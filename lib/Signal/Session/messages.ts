@@ -1,21 +1,21 @@
 import { proto } from '../../../ZIZidur'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 
-/** Version 3, as the message's own and as the newest that its sender speaks. */
+/** High nibble: the message's version. Low nibble: the highest version that the sender supports. Both are 3. */
 const VERSION_BYTE = Buffer.from([0x33])
 export const MAC_LENGTH = 8
 
 export interface SignalMessage {
   ratchetKey: Uint8Array
-  /** The message's number under its ratchet key. */
+  /** The message's index in the chain of its ratchet key. */
   counter: number
   ciphertext: Uint8Array
-  /** All that the MAC covers of the message. */
+  /** The version byte and protobuf: the part of the message that the MAC covers. */
   content: Uint8Array
   mac: Uint8Array
 }
 
-/** Brings a message together with what the receiver needs to begin a session. */
+/** Wraps a Signal message with what the receiver needs to build the session. */
 export interface PreKeyMessage {
   registrationId: number
   preKeyId?: number
@@ -25,7 +25,7 @@ export interface PreKeyMessage {
   message: Uint8Array
 }
 
-/** A message but for its MAC. */
+/** Serialises a message without its MAC. */
 export const writeSignalMessage = (fields: proto.SignalMessage): Buffer =>
   Buffer.concat([VERSION_BYTE, proto.SignalMessage.encode(fields).finish()])
 
@@ -63,7 +63,7 @@ function checkVersion([version = 0]: Uint8Array): void {
   if (version >> 4 !== 3) throw new Error(`Unknown message version: ${version >> 4}`)
 }
 
-/** Sessions and chains are found by these keys, so they are taken in one form only. */
+/** Sessions and chains are looked up by these keys, so only the 33-byte form with the type byte is accepted. */
 function checkPublicKey(key: Uint8Array): void {
   if (key.length !== 33 || key[0] !== KEY_BUNDLE_TYPE[0]) throw new Error('Invalid public key')
 }

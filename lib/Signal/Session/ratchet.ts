@@ -11,20 +11,20 @@ import {
 } from '../../Utils/common/crypto'
 import { MAC_LENGTH, type SignalMessage, writeSignalMessage } from './messages'
 
-/** One session. It is never changed: each message leads to a new one, which counts once it is stored. */
+/** A Double Ratchet session. Immutable: each message yields a new state, which takes effect once it is stored. */
 export interface Session {
-  /** The peer's. Like all public keys here but those of our own pairs, it has its type byte. */
+  /** The peer's. Public keys here have their type byte, except in our own key pairs. */
   identityKey: Uint8Array
   registrationId: number
-  /** Made by the side that began. It tells the sessions with one peer apart. */
+  /** The initiator's ephemeral key. It identifies the session among those with one peer. */
   baseKey: Uint8Array
-  /** Which of the peer's keys we began with. The peer is told with each message until it has answered. */
+  /** The peer's pre-keys that we initiated with. While set, we send pre-key messages; the peer's reply clears it. */
   pending?: { preKeyId?: number; signedPreKeyId: number }
   rootKey: Uint8Array
-  /** Under its public half our messages go out. */
+  /** Our current ratchet key. Its public half goes into each message that we send. */
   ratchetKeyPair: CurveKeyPair
   sending: Chain
-  /** How many messages went out under the ratchet key before. */
+  /** The length of our previous sending chain. */
   previousCounter: number
   /** One for each of the peer's ratchet keys, latest first. */
   receiving: ReceivingChain[]
@@ -32,13 +32,13 @@ export interface Session {
 
 export interface Chain {
   key: Uint8Array
-  /** The number of the next message. */
+  /** The index of the next message. */
   counter: number
 }
 
 interface ReceivingChain extends Chain {
   ratchetKey: Uint8Array
-  /** What messages need that were overtaken and may still come. */
+  /** The seeds of skipped message keys, for messages that arrive out of order. */
   skipped: { counter: number; seed: Uint8Array }[]
 }
 
@@ -94,13 +94,13 @@ const chainOf = ({ receiving }: Session, { ratchetKey }: SignalMessage): Receivi
 
 export const isSame = (one: Uint8Array, other: Uint8Array): boolean => Buffer.compare(one, other) === 0
 
-/** The peer's messages come under a new ratchet key. */
+/** The first half of a DH ratchet step: the receiving chain for the peer's new ratchet key. */
 function followPeer({ rootKey, ratchetKeyPair }: Session, { ratchetKey }: SignalMessage) {
   const turned = turnRatchet(rootKey, ratchetKeyPair, ratchetKey)
   return { rootKey: turned.rootKey, chain: { ...turned.chain, ratchetKey, skipped: [] } }
 }
 
-/** And our next ones go out under a new one of ours. */
+/** The second half of a DH ratchet step: a new ratchet key pair of ours, and its sending chain. */
 export function answerPeer(rootKey: Uint8Array, peerRatchetKey: Uint8Array) {
   const ratchetKeyPair = Curve.generateKeyPair()
   const turned = turnRatchet(rootKey, ratchetKeyPair, peerRatchetKey)
@@ -117,8 +117,8 @@ export function rootKeys(secret: Uint8Array, options: { salt?: Uint8Array; info:
 }
 
 /**
- * Takes one message's seed out of a chain. No other message gets it again. `rest` derives the skipped seeds, which is
- * half of the work: it is called once the MAC has been checked.
+ * Returns one message's key seed, and `rest`, which builds the chain with that seed consumed. `rest` also derives the
+ * skipped seeds, which is half of the work, so it is called only after the MAC check.
  */
 function takeSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
   if (counter < chain.counter) {

@@ -3,20 +3,20 @@ import { isSame, type Session } from './ratchet'
 
 /** All sessions with one device. */
 export interface SessionRecord {
-  /** The session for the next message. */
+  /** The current session, used for sending. */
   open?: Session
-  /** Earlier ones in their stored form, latest first: messages on their way may still need them. */
+  /** Archived sessions, serialised, latest first: messages in flight may still need them. */
   closed: Uint8Array[]
 }
 
-/** Bounds for what one peer can make us keep and rewrite with every message. */
+/** Limits on what one peer can make us store and rewrite with every message. */
 const MAX_CLOSED = 20
 const MAX_CLOSED_BYTES = 100_000
 
-/** Makes a session the open one, whether it is new, has moved on or was closed. */
+/** Makes a session the open one, whether it is new, an update of the open one, or a closed one. */
 export function openSession(record: SessionRecord, session: Session): SessionRecord {
   if (record.open && isSame(record.open.baseKey, session.baseKey)) return { ...record, open: session }
-  // A peer with another identity has lost its sessions, or isn't the same peer
+  // Drop sessions with another identity key: the peer has lost them, or isn't the same peer
   const others = [...sessionsOf(record)].filter(
     other => !isSame(other.baseKey, session.baseKey) && isSame(other.identityKey, session.identityKey),
   )
@@ -24,8 +24,9 @@ export function openSession(record: SessionRecord, session: Session): SessionRec
 }
 
 /**
- * Adds the sessions that only an older record has. Its open one stays open unless the newer record has one, too.
- * Sessions of another identity than the open one's are dropped: a late message would make a replaced phone the peer again.
+ * Merges in the sessions that only the older record has. Its open session stays open unless the newer record has one.
+ * Sessions with another identity key than the open one's are dropped, or a late message would reinstate a replaced
+ * phone.
  */
 export function joinRecords(record: SessionRecord, older: SessionRecord): SessionRecord {
   const held = [...sessionsOf(record)]
@@ -56,7 +57,7 @@ function bounded(closed: Uint8Array[]): Uint8Array[] {
   })
 }
 
-// The stored form: fields in a fixed order. A part that may be absent and a list begin with their length.
+// The storage format: untagged fields in a fixed order. Lists and optional parts are prefixed with their count.
 
 const { Reader, Writer } = protobuf
 const VERSION = 1
@@ -68,7 +69,7 @@ export function serializeRecord({ open, closed }: SessionRecord): Uint8Array {
   return writer.finish()
 }
 
-/** Throws when the bytes are no record. */
+/** Throws on a malformed record. */
 export function deserializeRecord(bytes: Uint8Array): SessionRecord {
   const reader = Reader.create(bytes)
   if (reader.uint32() !== VERSION) throw new Error('Unknown form of session record')

@@ -31,7 +31,7 @@ describe.each([
       if (side.canWrite) side.underWay.push([round, await side.writer.encrypt(`message ${round}`)])
       if (side.underWay.length < 4) continue
 
-      // Both sides forget the keys of a message that waits through too many turns
+      // Deliver old messages first: both sides drop a chain's keys after too many ratchet steps
       const isLate = side.underWay[0]![0] < round - 15
       const [[written, sent]] = side.underWay.splice(isLate ? 0 : chance(4), 1) as [[number, Sent]]
       const isLost = chance(10) === 0
@@ -51,7 +51,7 @@ test('pre-key messages go out until the peer has answered', async () => {
   await we.begin(they.publishKeys())
   const first = [await we.encrypt('one'), await we.encrypt('two')]
   expect(first.map(({ type }) => type)).toEqual([PREKEY_TYPE, PREKEY_TYPE])
-  // The second one names a pre-key that is gone by then
+  // The second one names a one-time pre-key that the first has consumed
   for (const sent of first) await they.decrypt(sent)
   await we.decrypt(await they.encrypt('answer'))
   expect((await we.encrypt('three')).type).not.toBe(PREKEY_TYPE)

@@ -25,7 +25,7 @@ import {
   serializeRecord,
 } from '.'
 
-/** One side of a conversation between two devices, for tests and measurements. */
+/** One side of a 1:1 session, for tests and benchmarks. */
 export interface Party {
   publishKeys(withPreKey?: boolean): E2ESession
   begin(keys: E2ESession): Promise<void>
@@ -39,7 +39,7 @@ export interface Sent {
 }
 
 export interface OurParty extends Party {
-  /** Its record of the other party, as it is stored. */
+  /** Its serialised session record for the other party. */
   stored?: Uint8Array
   record(): SessionRecord
 }
@@ -91,7 +91,7 @@ export function ourParty(): OurParty {
   return party
 }
 
-/** The same in an independent library. */
+/** A party backed by an independent Signal library. */
 export function theirParty(): Party {
   const { sessions, identities, preKeys, signedPreKeys, takeKeyBundle } = createSignalStore()
   const peer = ProtocolAddress.new('peer', 1)

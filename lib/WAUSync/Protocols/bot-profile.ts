@@ -27,7 +27,7 @@ export class USyncBotProfileProtocol implements USyncProtocol<BotProfile> {
     return { tag: 'bot', attrs: {}, content: [{ tag: 'profile', attrs: { persona_id: personaId } }] }
   }
 
-  /** The profile stands in the node itself or in one more `bot` element inside it. */
+  /** The profile is a child of the node itself, or of a nested `bot` element. */
   parser(node: BinaryNode): BotProfile | null {
     const profile = getBinaryNodeChild(getBinaryNodeChild(node, 'bot') ?? node, 'profile')
     if (!profile) return null

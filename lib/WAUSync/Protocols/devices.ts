@@ -4,7 +4,7 @@ import type { USyncProtocol } from '../protocol'
 
 export interface DeviceListEntry {
   id: number
-  /** NaN for a device that names none. */
+  /** NaN for a device without a `key-index`. */
   keyIndex: number
   isHosted: boolean
 }
