@@ -382,6 +382,22 @@ test("an invitation does not wait until the LIDs of the phone's whole address bo
   await until(() => expect(stored).toBe(contacts.length + 1))
 })
 
+test('a retry receipt in the offline backlog does not wait for the resync before it', async () => {
+  const start = await linkHost(service, host, auth)
+  socket = await start()
+  await invite()
+  await socket.end()
+
+  service.silence(SYNC)
+  phone.change('regular_high', [mute(1)])
+  host.notify({ from: guest.pn, type: 'picture' })
+  guest.askAgain(guest.read[0]!)
+  socket = await start({ defaultQueryTimeoutMs: 0, getMessage: async () => ({ conversation: 'Come!' }) })
+  await guest.hasRead(2)
+  // Unacked, the change is announced again on the next connection
+  expect(service.received('ack').map(ack => ack?.attrs.type)).not.toContain('server_sync')
+})
+
 test.each(['none', 'before the settings', 'before the history'])(
   'the initial sync gives chats their settings; early flush: %s',
   async earlyFlush => {

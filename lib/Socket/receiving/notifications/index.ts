@@ -24,13 +24,13 @@ const HANDLERS = new Map<string | undefined, NotificationHandler>([
   ['newsletter', handleNewsletterNotification],
   ['picture', onPicture],
   ['privacy_token', handlePrivacyTokenNotification],
-  ['server_sync', onServerSync],
   ['w:gp2', handleGroupNotification],
 ])
 
 /** Handles notifications one at a time, upserts the stub message of those that have one, and acks. */
 export async function handleNotification(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { inner } = receiving
+  if (node.attrs.type === 'server_sync') return resyncInBackground(receiving, node)
   try {
     await inner.notificationMutex.mutex(async () => {
       // Notifications still queued when the socket ends stay unacked, and are redelivered to the next one
@@ -41,6 +41,16 @@ export async function handleNotification(receiving: ReceivingState, node: Binary
   } finally {
     await acknowledge(receiving, node)
   }
+}
+
+/**
+ * A resync has its own lock and can take minutes. Awaiting it would block the offline queue, and with it the retry
+ * receipts of guests who can't read their invitation. The ack still follows the resync.
+ */
+function resyncInBackground(receiving: ReceivingState, node: BinaryNode): void {
+  void onServerSync(receiving, node)
+    .catch(error => receiving.inner.onUnexpectedError(error, 'handling notification'))
+    .then(() => acknowledge(receiving, node))
 }
 
 async function processNotification(receiving: ReceivingState, node: BinaryNode): Promise<Stub | undefined> {
