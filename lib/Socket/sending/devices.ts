@@ -2,7 +2,7 @@ import { DisconnectReason } from '../../Types/connection'
 import { statusCodeOf } from '../../Types/status-error'
 import { inBatches } from '../../Utils/common/waiting'
 import { extractDeviceJids } from '../../Utils/keys/signal'
-import { jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { isLidUser, isPnUser, jidDecode, jidEncode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
 import { isOwnUser } from './outgoing'
@@ -99,7 +99,7 @@ async function askForDevices(sending: SendingState, jids: string[], sessionStep:
   }
   const all = [...devices.values()].flat()
   const learning = learnLIDs(sending, list).then(lids => lids.length && sessionStep(sending, lids, all))
-  await Promise.all([remember(sending, devices), learning])
+  await Promise.all([remember(sending, devices), learning, learnSubstitutedLID(sending, jids, list)])
   return all
 }
 
@@ -110,6 +110,24 @@ async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry
   config.logger.trace('Storing LID maps from device call')
   await inner.signalRepository.lidMapping.storeLIDPNMappings(mappings)
   return mappings.map(({ lid }) => lid)
+}
+
+/**
+ * The reply may list a phone number under its LID alone. If exactly one user was substituted, the pair is unambiguous.
+ * Without the mapping, a retry receipt from that LID would not find the message in the phone number's chat.
+ */
+async function learnSubstitutedLID({ inner }: SendingState, asked: string[], list: USyncResultEntry[]): Promise<void> {
+  const { me } = inner.authState.creds
+  if (!me?.lid) return
+  const onlyIn = (these: string[], those: string[]) => {
+    const other = new Set(those)
+    return these.filter(jid => !other.has(jid) && !isOwnUser(me, jid))
+  }
+  const answered = list.map(({ id }) => id)
+  const [pn, ...morePNs] = onlyIn(asked, answered)
+  const [lid, ...moreLIDs] = onlyIn(answered, asked)
+  if (!pn || !lid || morePNs.length || moreLIDs.length || !isPnUser(pn) || !isLidUser(lid)) return
+  await inner.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
 }
 
 /** Sessions are stored by LID, so force a new one with each LID's primary device. Returns the error, if any. */

@@ -146,3 +146,17 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
     }
   },
 )
+
+test('a guest whom the service names by LID alone gets the invitation again when asking by LID', async () => {
+  const guest = newPerson({ devices: 1 })
+  guest.answersByLid = true
+  // The reply omits an unknown number, so this one does not tell whose LID it lists
+  await socket.getUSyncDevices(['499@s.whatsapp.net', guest.pn], false, false)
+  expect(await socket.signalRepository.lidMapping.getPNForLID(guest.lid!)).toBeNull()
+
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  const [first] = await guest.hasRead(1)
+  guest.askAgain({ ...first!, from: socket.user!.lid! })
+  const [, second] = await guest.hasRead(2)
+  expect([second!.id, textOf(second!)]).toEqual([first!.id, 'Come!'])
+})
