@@ -79,6 +79,18 @@ test.each([undefined, '1'])('a flood (offline: %s) is left to the service beyond
   expect(upserted.at(-1)).toBe('8')
 })
 
+test('no message overtakes so many unanswered ones of its sender that their keys would be discarded', async () => {
+  const release = holdMessages()
+  for (let at = 0; at < 8; at++) arrive('message', { id: `${at}`, from: GUEST }, enc(MEGABYTE))
+  for (let at = 8; at < 2009; at++) arrive('message', { id: `${at}`, from: GUEST }, enc())
+  release()
+  await settle()
+  arrive('message', { id: 'later', from: GUEST }, enc())
+  arrive('receipt', { id: 'receipt', from: GUEST })
+  await settle()
+  expect(answered()).toEqual([...'01234567', 'receipt'])
+})
+
 test('several senders who flood leave room for a guest', async () => {
   const release = holdMessages()
   for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 5}@lid` }, enc(MEGABYTE))

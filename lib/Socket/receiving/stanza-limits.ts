@@ -1,3 +1,4 @@
+import { LRUCache } from 'lru-cache'
 import { makeQuota } from '../../Utils/common/quota'
 import { isJidBroadcast, isJidGroup, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -16,6 +17,11 @@ const WAITING_BYTES = 24 * 2 ** 20
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
+/**
+ * A message that overtakes unanswered ones leaves their keys as skipped keys, of which a chain keeps 2,000. Beyond that
+ * they would be nacked as duplicates when they are redelivered. Half of it, because a sender has two addresses.
+ */
+const MAX_UNANSWERED_MESSAGES = 1000
 
 /**
  * Bounds the memory of stanzas awaiting their handler. A flooding sender exhausts only their own share. Messages are
@@ -23,13 +29,19 @@ const NODE_OVERHEAD = 256
  */
 export function makeWaitingRoom() {
   const [messages, others] = [makeQuota(WAITING_BYTES), makeQuota(WAITING_BYTES)]
+  /** By sender. Once it reaches the limit, all their messages wait for the next connection. */
+  const unanswered = new LRUCache<string, number>({ max: 1000 })
   return {
     /** Returns the release function to call once the stanza is handled, or `undefined` if it is over quota. */
-    admit: (node: BinaryNode) =>
-      (node.tag === 'message' ? messages : others).take(
-        jidNormalizedUser(authorOf(node.attrs)),
-        STANZA_OVERHEAD + sizeOf(node),
-      ),
+    admit(node: BinaryNode): (() => void) | undefined {
+      const sender = jidNormalizedUser(authorOf(node.attrs))
+      const size = STANZA_OVERHEAD + sizeOf(node)
+      if (node.tag !== 'message') return others.take(sender, size)
+      const count = unanswered.get(sender) ?? 0
+      const release = count < MAX_UNANSWERED_MESSAGES ? messages.take(sender, size) : undefined
+      if (!release) unanswered.set(sender, count + 1)
+      return release
+    },
   }
 }
 
