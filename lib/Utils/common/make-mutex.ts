@@ -10,21 +10,8 @@ export function makeMutex() {
 
 /** One mutex per key. A key that nobody holds or waits for takes no memory. */
 export function makeKeyedMutex() {
-  const queues = new Map<string, { lock: Mutex; tasks: number }>()
-
-  return {
-    async mutex<T>(key: string, task: Task<T>): Promise<T> {
-      const queue = queues.get(key) ?? { lock: new Mutex(), tasks: 0 }
-      queues.set(key, queue)
-      queue.tasks++
-      try {
-        return await queue.lock.runExclusive(task)
-      } finally {
-        queue.tasks--
-        if (!queue.tasks) queues.delete(key)
-      }
-    },
-  }
+  const { mutex } = makeMultiKeyMutex()
+  return { mutex: <T>(key: string, task: Task<T>): Promise<T> => mutex([key], task) }
 }
 
 /**
@@ -36,7 +23,8 @@ export function makeMultiKeyMutex() {
 
   return {
     mutex<T>(keys: string[], task: Task<T>): Promise<T> {
-      const result = Promise.all(keys.map(key => last.get(key))).then(task)
+      const ahead = keys.flatMap(key => last.get(key) ?? [])
+      const result = (ahead.length > 1 ? Promise.all(ahead) : Promise.resolve(ahead[0])).then(() => task())
       const release = () => {
         for (const key of keys) if (last.get(key) === released) last.delete(key)
       }

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomInt } from 'node:crypto'
 import { proto } from '../../../ZIZidur'
 import type { MessageContent } from '../../Types/message'
 
@@ -12,7 +12,7 @@ export const encodeWAMessage = (message: MessageContent): Uint8Array => writeRan
 
 /** Appends 1 to 16 bytes of PKCS #7-style padding, of random length. */
 export function writeRandomPadMax16(bytes: Uint8Array): Uint8Array {
-  const length = (randomBytes(1)[0]! & 0x0f) + 1
+  const length = randomInt(16) + 1
   return Buffer.concat([bytes, Buffer.alloc(length, length)])
 }
 
