@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { startRuntime } from '../app/main'
 import { scriptedChannel } from '../app/test-engine'
+import { eventually } from '../dev/eventually'
 import { startService } from '../dev/service'
 import type { RetryOptions } from '../dev/service/retry-receipts'
 
@@ -29,13 +30,13 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const { channel, sent, say } = scriptedChannel()
   startRuntime(channel, join(place, 'app', 'runtime'))
   const said = (wanted: object) =>
-    vi.waitFor(() => {
+    eventually(() => {
       const message = sent.find(({ payload }) =>
         Object.entries(wanted).every(([name, value]) => payload[name] === value),
       )
       if (!message) throw new Error(`not said yet: ${JSON.stringify(wanted)}`)
       return message.payload
-    }, 10_000)
+    })
 
   const host = service.addAccount({ phone: '972501234567' })
   const guest = service.addAccount({ phone: '972500000001', devices: 2 })
@@ -51,7 +52,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   for (const device of [0, 1]) guest.loseSessions(device)
   say('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
   const { messageId } = await said({ requestId: 2 })
-  await vi.waitFor(() => expect(guest.unreadable.map(({ id }) => id)).toEqual([messageId, messageId]))
+  await eventually(() => expect(guest.unreadable.map(({ id }) => id)).toEqual([messageId, messageId]))
 
   const id = messageId as string
   const hostByPhoneNumber = `${host.phone}:${linked.number}@s.whatsapp.net`
@@ -60,7 +61,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   async function asks(device: number, from: string, options?: RetryOptions) {
     const before = readings().filter(reader => reader === device).length
     guest.askAgain({ device, id, from }, options)
-    await vi.waitFor(() => expect(readings().filter(reader => reader === device)).toHaveLength(before + 1), 5000)
+    await eventually(() => expect(readings().filter(reader => reader === device)).toHaveLength(before + 1))
   }
   await asks(1, hostByPhoneNumber)
   await asks(0, hostByPhoneNumber)
@@ -79,7 +80,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   guest.askAgain({ device: 0, id, from: hostByPhoneNumber, group: group.jid })
   const answered = () => service.received('ack').filter(ack => ack?.attrs.type === 'retry')
-  await vi.waitFor(() => expect(answered()).toHaveLength(10))
+  await eventually(() => expect(answered()).toHaveLength(10))
   expect(service.received('message')).toHaveLength(sentSoFar)
 
   say('stop')

@@ -1,7 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { eventually } from '../dev/eventually'
 import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
 import { type Service, startService } from '../dev/service'
 import { proto } from '../ZIZidur'
@@ -53,7 +54,7 @@ it('pairs when its code is typed on the phone', async () => {
 
 const SYNC = 'w:sync:app:state/sync'
 const stored = (name: string) => JSON.parse(readFileSync(join(place, 'wa-auth', `${name}.json`), 'utf8'))
-const untilOnline = () => vi.waitFor(() => expect(stored('creds').accountSyncCounter).toBe(1), 100_000)
+const untilOnline = () => eventually(() => expect(stored('creds').accountSyncCounter).toBe(1))
 
 /** Pairs with a phone that has one contact, and has it send its app-state key and its initial history. */
 async function beginInitialSync() {

@@ -3,6 +3,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { Readable } from 'node:stream'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import type { MediaUploadFunction } from '../../Types/message-content'
 import { getStream } from '../../Utils/media/media-source'
 import { logger } from '../test-core'
@@ -42,7 +43,7 @@ test('a failed upload leaves no temporary file, neither its own nor that of a sl
   const upload = newUpload()
   upload.mockRejectedValueOnce(new Error('refused'))
   upload.mockImplementationOnce(async () => {
-    await vi.waitFor(() => expect(leftOver(upload)).toHaveLength(1))
+    await eventually(() => expect(leftOver(upload)).toHaveLength(1))
     return { directPath: '/late' }
   })
   await expect(uploadingNecessaryImages([Buffer.from('a'), Buffer.from('b')], upload)).rejects.toThrow('refused')

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pino } from 'pino'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { seededRandom } from '../../../dev/random'
 import { type Account, type Service, startService } from '../../../dev/service'
 import { type Change, valueMacOf } from '../../../dev/service/app-state/collection'
@@ -54,10 +55,8 @@ async function connect(options: Partial<SocketOptions> = {}, { isNew = false } =
 async function shareKeys(): Promise<void> {
   const before = auth.creds.myAppStateKeyId
   await phone.shareKeys()
-  await until(() => expect(auth.creds.myAppStateKeyId).not.toBe(before))
+  await eventually(() => expect(auth.creds.myAppStateKeyId).not.toBe(before))
 }
-
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 5 })
 
 /** Returns a getter for all payloads of an event so far, flushing the buffer first. */
 function record<E extends ZodadezEvent>(event: E) {
@@ -178,13 +177,13 @@ test('a change on the phone is fetched page by page, and each record is emitted 
   const labels = record('labels.edit')
   const label = (id: string, name: string) => [{ index: ['label_edit', id], value: { labelEditAction: { name } } }]
   phone.change('regular', label('1', 'old'))
-  await until(() => expect(labels()).toHaveLength(1))
+  await eventually(() => expect(labels()).toHaveLength(1))
 
   phone.collections.regular.pageSize = 2
   for (const change of [label('2', 'first'), label('3', 'other')]) phone.change('regular', change, { quietly: true })
   host.notify({ from: 's.whatsapp.net', type: 'server_sync' }, [{ tag: 'collection', attrs: { name: '../creds' } }])
   phone.change('regular', label('2', 'latest'))
-  await until(() => expect(labels()).toMatchObject([{ name: 'old' }, { name: 'latest' }, { name: 'other' }]))
+  await eventually(() => expect(labels()).toMatchObject([{ name: 'old' }, { name: 'latest' }, { name: 'other' }]))
   expect(requests()).toEqual(['0 snapshot', '1', '3'])
   expect(warnings).toEqual([])
 })
@@ -267,7 +266,7 @@ describe('a service that misbehaves', () => {
     await expect(socket.chatModify({ mute: 1 }, jidOf(4))).rejects.toThrow('failed to find key')
     expect(warnings[0]).toBe('regular_high blocked on missing key from v1, parking after 2 attempts')
     await shareKeys()
-    await until(() => expect(updates()).toEqual(muted(2, 3)))
+    await eventually(() => expect(updates()).toEqual(muted(2, 3)))
 
     phone.rotateKey()
     quietly([mute(5)])
@@ -282,7 +281,7 @@ describe('a service that misbehaves', () => {
     })
     onTestFinished(() => slow.mockRestore())
     await resync()
-    await until(() => expect(updates()).toEqual(muted(2, 3, 5)))
+    await eventually(() => expect(updates()).toEqual(muted(2, 3, 5)))
     await expectInStep('regular_high')
     await invite()
   })
@@ -312,7 +311,7 @@ describe('a service that misbehaves', () => {
     mediaHost.fault = 'stall'
     if (what === 'reply') service.silence(SYNC)
     const waiting = resync().catch(error => error)
-    await until(() => expect(what === 'reply' ? requests() : mediaHost.requests).toHaveLength(2))
+    await eventually(() => expect(what === 'reply' ? requests() : mediaHost.requests).toHaveLength(2))
     await invite()
     await socket.end()
     expect(await waiting).toMatchObject({ output: { statusCode: 428 } })
@@ -379,7 +378,7 @@ test("an invitation does not wait until the LIDs of the phone's whole address bo
   await socket.resyncAppState(['critical_unblock_low'], false)
   await socket.signalRepository.lidMapping.getLIDForPN(guest.pn)
   expect(stored).toBeLessThan(contacts.length)
-  await until(() => expect(stored).toBe(contacts.length + 1))
+  await eventually(() => expect(stored).toBe(contacts.length + 1))
 })
 
 test('a retry receipt in the offline backlog does not wait for the resync before it', async () => {
@@ -433,7 +432,7 @@ test.each(['none', 'before the settings', 'before the history'])(
     onTestFinished(() => slow.mockRestore())
     await host.write(host, { protocolMessage: history }, { category: 'peer' })
 
-    await until(() => expect(auth.creds.accountSyncCounter).toBe(1))
+    await eventually(() => expect(auth.creds.accountSyncCounter).toBe(1))
     expect(chat).toMatchObject({ id, archived: true, pinned: 8, muteEndTime: 7 })
     // The chat has had a message since it was marked
     expect(chat.unreadCount).toBeUndefined()

@@ -1,5 +1,6 @@
 import { PNG } from 'pngjs'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -95,7 +96,7 @@ test('the service turns switches by code or name, and what it does not name stay
     attrs.xmlns === 'abt' ? iq({ tag: 'props', attrs: { hash: 'new' }, content: props }) : iq(),
   )
   core.ev.emit('connection.update', { connection: 'open' })
-  await vi.waitFor(() => expect(core.authState.creds.lastPropHash).toBe('new'))
+  await eventually(() => expect(core.authState.creds.lastPropHash).toBe('new'))
   expect(socket.serverProps).toEqual({
     privacyTokenOn1to1: false,
     profilePicPrivacyToken: true,
@@ -112,7 +113,7 @@ test('an account change is cleaned when the next one comes', async () => {
       attrs: {},
       content: [{ tag: 'dirty', attrs: { type: 'account_sync', timestamp } }],
     })
-    await vi.waitFor(() => expect(core.authState.creds.lastAccountSyncTimestamp).toBe(Number(timestamp)))
+    await eventually(() => expect(core.authState.creds.lastAccountSyncTimestamp).toBe(Number(timestamp)))
   }
   await dirty('1700000001')
   expect(core.sent).toEqual([])

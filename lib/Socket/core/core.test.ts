@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { seededRandom } from '../../../dev/random'
 import { type Account, type Connection, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
@@ -65,7 +66,7 @@ async function pair(): Promise<AuthState> {
 
 /** Nothing of a socket that has ended may ever run again. */
 async function expectNothingLeft({ ws }: CoreSocket): Promise<void> {
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(0))
+  await eventually(() => expect(vi.getTimerCount()).toBe(0))
   expect(ws.eventNames()).toEqual(['error'])
 }
 
@@ -326,7 +327,7 @@ test('a broken frame or stanza, or a listener that fails, costs nothing but itse
     connection.send({ tag: 'ib', attrs: {}, content: [{ tag, attrs: {} }] })
   }
   service.wire.bytesPerMessage = undefined
-  await vi.waitFor(() => expect(heard).toEqual(['edge_routing', 'last']))
+  await eventually(() => expect(heard).toEqual(['edge_routing', 'last']))
   await socket.end()
 })
 

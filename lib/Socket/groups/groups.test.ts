@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
@@ -75,12 +76,12 @@ test('fetches all groups when the service marks them, and cleans the mark only a
   const mark = (type: string) => core.ws.emit('CB:ib,,dirty', node('ib', {}, [node('dirty', { type })]))
   mark('communities')
   mark('groups')
-  await vi.waitFor(() => expect(core.sent).toHaveLength(1))
+  await eventually(() => expect(core.sent).toHaveLength(1))
 
   const groups = [node('group', { id: '1' }), node('group', {}), node('group', { id: '2' })]
   core.answer.mockReturnValue(answer(node('groups', {}, groups)))
   mark('groups')
-  await vi.waitFor(() => expect(core.sent).toHaveLength(3))
+  await eventually(() => expect(core.sent).toHaveLength(3))
   expect(core.sent[2]?.content).toEqual([node('clean', { type: 'groups' })])
   expect(heard).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
 })

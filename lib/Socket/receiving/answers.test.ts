@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { seededRandom } from '../../../dev/random'
 import type { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
@@ -113,7 +114,7 @@ function arrive([, { tag = 'message', attrs, content }]: (typeof TABLE)[number],
   core.ws.emit(`CB:${tag}`, { tag, attrs: { id, t: now(), offline, ...attrs }, content })
   return id
 }
-const allAnswered = (count: number) => vi.waitFor(() => expect(answers.size).toBe(count), { timeout: 10_000 })
+const allAnswered = (count: number) => eventually(() => expect(answers.size).toBe(count))
 const settle = () => new Promise(resolve => setTimeout(resolve, 50))
 
 test.each(TABLE)('%s is answered with the right stanza', async (...row) => {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { CallEvent } from '../../Types/call'
 import { WAMessageStubType as Type, type WAMessage } from '../../Types/message'
@@ -38,7 +39,7 @@ test('later words on a call know its offer, and the chat shows what was missed',
   ]
   for (const [at, node] of stanzas.entries()) {
     core.ws.emit('CB:call', node)
-    await vi.waitFor(() => expect(calls).toHaveLength(at + 1))
+    await eventually(() => expect(calls).toHaveLength(at + 1))
   }
   core.ev.flush()
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { startService } from '../../../dev/service'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
@@ -43,7 +44,7 @@ test('a new device gets keys and history from the phone, and from nobody else', 
   await guest.write(host, { protocolMessage: service.packHistory(chunk(RECENT, 'forged')) })
   for (const protocolMessage of toldByPhone) await host.write(host, { protocolMessage }, { category: 'peer' })
 
-  await vi.waitFor(() => expect(messages.map(({ key }) => key.id)).toEqual(['newest', 'older']))
+  await eventually(() => expect(messages.map(({ key }) => key.id)).toEqual(['newest', 'older']))
   expect(auth.creds.myAppStateKeyId).toBe('bmV3')
   expect(await auth.keys.get('app-state-sync-key', ['bmV3'])).toMatchObject({ bmV3: key.keyData })
   expect(auth.creds.processedHistoryMessages).toHaveLength(2)

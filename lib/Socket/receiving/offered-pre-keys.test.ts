@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
 import type { PlayedDevice } from '../../../dev/service/played-device'
 import { keysIn } from '../../../dev/service/retry-receipts'
@@ -52,7 +53,7 @@ test('a guest who answers each receipt in a session of its own is read each time
   for (const [at, id] of ids.entries()) {
     arrive(id, guest.pn, await phone.encrypt({ conversation: id }, service.connection!.device!, offers[at]))
   }
-  await vi.waitFor(() => expect(said).toEqual(ids))
+  await eventually(() => expect(said).toEqual(ids))
 
   const used = offers[0]!.preKey!.id
   expect((await socket.authState.keys.get('pre-key', [`${used}`]))[used]).toBeFalsy()

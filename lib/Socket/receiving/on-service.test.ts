@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { AuthState } from '../../Types/auth'
@@ -82,7 +83,7 @@ test.each(['to the host', 'in a group'])(
     const storing = vi.spyOn(auth.keys, 'set').mockImplementation(async data => {
       if (data.session) {
         service.connection?.cut()
-        await vi.waitFor(() => expect(second.socket.ended.aborted).toBe(true))
+        await eventually(() => expect(second.socket.ended.aborted).toBe(true))
       }
       await set(data)
     })
@@ -92,7 +93,7 @@ test.each(['to the host', 'in a group'])(
 
     const last = await connected()
     await guest.write(chat, { conversation: 'See you' })
-    await vi.waitFor(() => expect(last.said).toEqual(['See you']))
+    await eventually(() => expect(last.said).toEqual(['See you']))
     expect([first.said, second.said]).toEqual([['Yes!'], ['With my sister']])
     expect(service.received('receipt').filter(receipt => receipt?.attrs.type === 'retry')).toEqual([])
     await last.socket.end()
@@ -109,7 +110,7 @@ test('invitations and replies that cross are all read, once', async () => {
     ]),
   )
   await guest.hasRead(2 * texts.length)
-  await vi.waitFor(() => expect(said).toHaveLength(texts.length))
+  await eventually(() => expect(said).toHaveLength(texts.length))
   expect([...said].sort()).toEqual([...texts].sort())
   expect(guest.unreadable).toEqual([])
   expect([...known.values()].filter(({ messageStubType }) => messageStubType)).toEqual([])
@@ -127,7 +128,7 @@ test("a new contact's first messages in a group are not overtaken while their ad
     await new Promise(resolve => socket.ws.once('CB:message', resolve))
   }
   await guest.write(group, { conversation: 'first' })
-  await vi.waitFor(() => expect(said).toEqual(['first', 'second']))
+  await eventually(() => expect(said).toEqual(['first', 'second']))
   await socket.end()
 })
 
@@ -135,7 +136,7 @@ test('the app learns what becomes of its messages, and of calls', async () => {
   const { socket, known, calls } = await connected()
   guest.requiresToken = true
   const refused = await socket.sendMessage(guest.pn, { text: 'Come!' })
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(known.get(refused!.key.id)).toMatchObject({
       status: WAMessageStatus.ERROR,
       messageStubParameters: ['463', 'Your account has been restricted'],
@@ -143,18 +144,18 @@ test('the app learns what becomes of its messages, and of calls', async () => {
   )
   // The 463 nack has triggered a tctoken exchange
   await service.hasReceived('privacy/tokens')
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await auth.keys.get('tctoken', [guest.lid!])).toHaveProperty([guest.lid!, 'token']),
   )
   await socket.sendMessage(guest.pn, { text: 'Come!' })
   const [reading] = await guest.hasRead(1)
   guest.confirm(reading!, 'read')
-  await vi.waitFor(() => expect(known.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
+  await eventually(() => expect(known.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
 
   guest.call(host, { isVideo: true })()
-  await vi.waitFor(() => expect(calls).toMatchObject([{ status: 'offer' }, { status: 'timeout', isVideo: true }]))
+  await eventually(() => expect(calls).toMatchObject([{ status: 'offer' }, { status: 'timeout', isVideo: true }]))
   const { id, from } = calls[0]!
-  await vi.waitFor(() => expect(known.get(id)?.messageStubType).toBe(WAMessageStubType.CALL_MISSED_VIDEO))
+  await eventually(() => expect(known.get(id)?.messageStubType).toBe(WAMessageStubType.CALL_MISSED_VIDEO))
   await socket.rejectCall(id, from)
 
   await socket.end()
@@ -174,7 +175,7 @@ test('what the host cannot read the guest sends again, with keys from the second
   }
 
   const id = await guest.write(host, { conversation: 'Yes!' }, { device: 1 })
-  await vi.waitFor(() => expect(said).toEqual(['Yes!']), 5000)
+  await eventually(() => expect(said).toEqual(['Yes!']))
   const requests = service.received('receipt').filter(({ attrs } = { tag: '', attrs: {} }) => attrs.type === 'retry')
   expect(requests.map(request => getBinaryNodeChild(request, 'keys') !== undefined)).toEqual([false, true])
   expect(requests[0]?.attrs.id).toBe(id)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
@@ -28,7 +29,7 @@ const PHONE_LID = '1000@lid'
 
 async function receive(attrs: BinaryNode['attrs'], content?: BinaryNode[]): Promise<void> {
   core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id: 'A', t: '1700000000', ...attrs }, content })
-  await vi.waitFor(() => expect(core.sent).toContainEqual(expect.objectContaining({ tag: 'ack' })))
+  await eventually(() => expect(core.sent).toContainEqual(expect.objectContaining({ tag: 'ack' })))
 }
 
 test.each<[what: string, attrs: BinaryNode['attrs'], key: object | undefined, status?: number]>([
@@ -82,7 +83,7 @@ test('what waits when the socket ends is left for the next one', async () => {
   for (const id of ['A', 'B']) {
     core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id, from: GUEST, type: 'retry' } })
   }
-  await vi.waitFor(() => expect(sendMessagesAgain).toHaveBeenCalled())
+  await eventually(() => expect(sendMessagesAgain).toHaveBeenCalled())
   await core.end()
   finishFirst()
   await new Promise(setImmediate)

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { startService } from '../../../dev/service'
 import { TC_TOKEN_BUCKET_DURATION } from '../../Utils/keys/tc-token-utils'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
@@ -23,7 +24,7 @@ test('a contact gets the own token once a week, and theirs goes along until it h
   const socket = await connect({
     // The second invitation reads the tokens while the first one's issuance is in flight, and is sent after it
     async patchMessageBeforeSending(message) {
-      if (message.extendedTextMessage?.text === 'Do come!') await vi.waitFor(isIssued)
+      if (message.extendedTextMessage?.text === 'Do come!') await eventually(isIssued)
       return message
     },
   })

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { startService } from '../../../dev/service'
 import { proto } from '../../../ZIZidur'
 import { aesEncryptGCM, hkdf } from '../../Utils/common/crypto'
@@ -22,7 +23,7 @@ test('the own phone uploads a lost file again, refuses, or keeps silent', async 
   const phoneSays = async (...answer: BinaryNode[]) => {
     const before = requests()
     const renewal = socket.updateMediaMessage(message)
-    await vi.waitFor(() => expect(requests()).toBe(before + 1))
+    await eventually(() => expect(requests()).toBe(before + 1))
     host.notify({ type: 'mediaretry', id }, [{ tag: 'rmr', attrs: { jid: key.remoteJid } }, ...answer])
     return renewal
   }
@@ -45,7 +46,7 @@ test('the own phone uploads a lost file again, refuses, or keeps silent', async 
   ]
   await phoneSays({ tag: 'encrypt', attrs: {}, content })
   expect(message.message.imageMessage.directPath).toBe('/new')
-  await vi.waitFor(() => expect(updates.mock.calls).toEqual([[[{ key, update: { message: message.message } }]]]))
+  await eventually(() => expect(updates.mock.calls).toEqual([[[{ key, update: { message: message.message } }]]]))
 
   await socket.end()
   expect(service.complaints).toEqual([])

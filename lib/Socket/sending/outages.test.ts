@@ -2,7 +2,8 @@ import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { seededRandom } from '../../../dev/random'
 import { type Account, type Reading, type Service, startService } from '../../../dev/service'
 import { useMultiFileAuthState } from '../../Utils/keys/use-multi-file-auth-state'
@@ -114,7 +115,7 @@ test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that
   for (const guest of guests) {
     const read = () => guest.read.map(reading => `${textOf(reading)} on ${reading.device}`)
     const onBoth = (texts: string[]) => texts.flatMap(text => [`${text} on 0`, `${text} on 1`])
-    await vi.waitFor(() => expect(read()).toEqual(expect.arrayContaining(onBoth(['last']))))
+    await eventually(() => expect(read()).toEqual(expect.arrayContaining(onBoth(['last']))))
     const texts = acknowledged.filter(invitation => invitation.guest === guest).map(({ text }) => text)
     expect(read()).toEqual(expect.arrayContaining(onBoth(texts)))
     expect(read()).toHaveLength(new Set(read()).size)

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Group, type Service, startService } from '../../../dev/service'
 import type { AnyMessageContent } from '../../Types/message-content'
 import { Jimp } from '../../Utils/media/jimp'
@@ -64,7 +65,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
   await guest.write(host, { conversation: 'Yes!' })
   await host.write(host, { conversation: 'Good' })
   await service.hasReceived('receipt', 2)
-  await vi.waitFor(async () => expect(await auth.keys.get('tctoken', ['72@lid'])).toHaveProperty(['72@lid', 'token']))
+  await eventually(async () => expect(await auth.keys.get('tctoken', ['72@lid'])).toHaveProperty(['72@lid', 'token']))
   const image = await new Jimp({ width: 64, height: 48 }).getBuffer('image/jpeg')
   expect(await say(guest.pn, { image })).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=media

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
 import type { ZodadezEventMap } from '../../Types/events'
 import { sendMessage } from './send-message'
@@ -29,11 +30,11 @@ test.each([true, false])('the app hears of its own messages: %s', async emitOwnE
   socket.ev.on('messages.upsert', event => heard.push(event))
   const messageId = `ID ${emitOwnEvents}`
   const sent = await socket.sendMessage(guest.pn, { text: 'Look at https://party.example' }, { messageId })
-  const reading = await vi.waitFor(() => guest.read.find(({ id }) => id === messageId) ?? expect.fail())
+  const reading = await eventually(() => guest.read.find(({ id }) => id === messageId) ?? expect.fail())
   expect(reading.message.extendedTextMessage).toMatchObject({ title: 'The party' })
 
   await guest.write(host, { conversation: 'Yes!' })
-  await vi.waitFor(() => expect(heard.map(({ type }) => type)).toContain('notify'))
+  await eventually(() => expect(heard.map(({ type }) => type)).toContain('notify'))
   expect(heard.filter(({ type }) => type === 'append')).toEqual(
     emitOwnEvents ? [{ messages: [sent], type: 'append' }] : [],
   )
@@ -45,7 +46,7 @@ test('pictures that are waiting or on their way end with their socket', async ()
   for (const host of service.media.hosts) host.fault = 'stall'
   const content = { image: Buffer.from('picture'), jpegThumbnail: null }
   const outcomes = Promise.allSettled(Array.from({ length: 20 }, () => socket.sendMessage(guest.pn, content)))
-  await vi.waitFor(() => expect(service.media.hosts[0]?.requests).not.toEqual([]))
+  await eventually(() => expect(service.media.hosts[0]?.requests).not.toEqual([]))
   await socket.end()
   for (const outcome of await outcomes) expect(outcome).toMatchObject({ reason: { message: 'Connection Closed' } })
   for (const host of service.media.hosts) host.fault = undefined
@@ -55,7 +56,7 @@ test('a label in a group ends before the character that does not fit', async () 
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })
   const socket = await connect()
   const id = await socket.updateMemberLabel(group.jid, `${'x'.repeat(29)}🎉`)
-  const reading = await vi.waitFor(() => guest.read.find(reading => reading.id === id) ?? expect.fail())
+  const reading = await eventually(() => guest.read.find(reading => reading.id === id) ?? expect.fail())
   expect(reading.message.protocolMessage?.memberLabel?.label).toBe('x'.repeat(29))
   await socket.end()
 })

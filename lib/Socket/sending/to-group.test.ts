@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { WASocket } from '../index'
@@ -31,7 +32,7 @@ test.each(['lid', 'pn'] as const)(
     async function say(text: string): Promise<string[]> {
       const message = await socket.sendMessage(group.jid, { text })
       const sent = () => service.received('message').find(stanza => stanza?.attrs.id === message?.key.id)
-      await vi.waitFor(() => expect(sent()).toBeDefined())
+      await eventually(() => expect(sent()).toBeDefined())
       const copies = getBinaryNodeChildren(getBinaryNodeChild(sent(), 'participants'), 'to')
       return copies.map(({ attrs }) => `${attrs.jid}`)
     }
@@ -59,7 +60,7 @@ test.each(['lid', 'pn'] as const)(
 
     const [missed] = anna.unreadable
     anna.askAgain(missed!)
-    await vi.waitFor(() => expect(read(anna)).toContain('1 first'))
+    await eventually(() => expect(read(anna)).toContain('1 first'))
     expect(anna.unreadable).toHaveLength(1)
   },
 )

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../../Defaults/config'
 import { WAMessageStubType as Type } from '../../../Types/message'
 import { encodeNewsletterMessage } from '../../../Utils/records/message-plaintext'
@@ -205,7 +206,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
 
 test.each(TABLE)('%s', async (_, { tag: type, attrs, content }, events) => {
   core.ws.emit('CB:notification', { tag: 'notification', attrs: { id: 'N', t: '1000', type, ...attrs }, content })
-  await vi.waitFor(() => expect(core.sent).toMatchObject([{ tag: 'ack', attrs: { id: 'N' } }]))
+  await eventually(() => expect(core.sent).toMatchObject([{ tag: 'ack', attrs: { id: 'N' } }]))
   await new Promise(setImmediate)
   core.ev.flush()
   expect(heard).toMatchObject(events)

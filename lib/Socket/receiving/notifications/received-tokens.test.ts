@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../../dev/eventually'
 import type { TrustedContactTokenRow } from '../../../Types/auth'
 import { readTcTokenIndex } from '../../../Utils/keys/tc-token-utils'
 import { logger, scriptedCore } from '../../test-core'
@@ -44,7 +45,7 @@ test('expired tokens go when the account comes online, and with them their place
 
   const remaining = ['valid@lid', 'issued@lid']
   goOnline()
-  await vi.waitFor(async () => expect(await readTcTokenIndex(keys)).toEqual(remaining))
+  await eventually(async () => expect(await readTcTokenIndex(keys)).toEqual(remaining))
   const { 'valid@lid': valid } = rows
   expect(await keys.get('tctoken', Object.keys(rows))).toEqual({
     'valid@lid': valid,
@@ -78,7 +79,7 @@ test('a contact with a new identity gets the own token again, if they had one th
     tctoken: { '2000@lid': { token, senderTimestamp: now - 1 }, '3000@lid': { token, senderTimestamp: old } },
   })
   for (const jid of ['2000:0@lid', '3000@lid', '4000@lid']) reissueTcTokenAfterIdentityChange(receiving, jid)
-  await vi.waitFor(() => expect(issuePrivacyTokens).toHaveBeenCalled())
+  await eventually(() => expect(issuePrivacyTokens).toHaveBeenCalled())
   await new Promise(setImmediate)
   expect(issuePrivacyTokens.mock.calls).toEqual([[['200:0@s.whatsapp.net'], now - 1]])
 })
