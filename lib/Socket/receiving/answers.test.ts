@@ -149,7 +149,7 @@ test('whatever fails around them, stanzas are answered once, in order, and messa
 
   for (const { id, row } of expected) expect([row[0], answers.get(id)]).toEqual([row[0], row[2]])
   expect(upserted.map(({ key }) => key.id).sort()).toEqual(idsOf(expected.filter(({ row }) => row[3])).sort())
-  const held = idsOf(expected.filter(({ isOffline }) => isOffline))
+  const held = idsOf(expected.filter(({ row, isOffline }) => isOffline && row[1].attrs.type !== 'retry'))
   expect([...answers.keys()].filter(id => held.includes(id))).toEqual(held)
 })
 

@@ -142,7 +142,9 @@ async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WA
     }
     // Before the pause: the resend may arrive during it under the same id, and a later nack would apply to that
     await acknowledge(receiving, node, NACK_REASONS.UnhandledError)
+    receiving.isPausedForRetry = true
     await pause(config.retryRequestDelayMs, inner.ended)
+    receiving.isPausedForRetry = false
   })
   return true
 }

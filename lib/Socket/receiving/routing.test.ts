@@ -18,7 +18,12 @@ beforeEach(() => {
   core = scriptedCore()
   upserted = []
   Object.assign(core.ws, { isOpen: true })
-  Object.assign(core.signalRepository, { decryptMessage: async () => encodeWAMessage({ conversation: 'Yes!' }) })
+  Object.assign(core.signalRepository, {
+    async decryptMessage({ ciphertext }: { ciphertext: Uint8Array }) {
+      if (ciphertext === UNREADABLE) throw new Error('Bad MAC')
+      return encodeWAMessage({ conversation: 'Yes!' })
+    },
+  })
   vi.mocked(makeSocket).mockReturnValue(core as never)
   const caches = { msgRetryCounterCache: cache, callOfferCache: cache }
   socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...caches })
@@ -32,6 +37,7 @@ afterEach(async () => {
 const GUEST = '200@s.whatsapp.net'
 const STRANGER = '666@s.whatsapp.net'
 const MEGABYTE = Buffer.alloc(2 ** 20)
+const UNREADABLE = Buffer.of(1)
 
 const arrive = (tag: string, attrs: BinaryNode['attrs'], ...content: BinaryNode[]) =>
   core.ws.emit(`CB:${tag}`, { tag, attrs, content })
@@ -51,6 +57,17 @@ function holdMessages(): () => void {
   return release
 }
 
+/** An undecryptable message holds the queue in the pause after its retry receipt, until the returned function runs. */
+async function pauseForRetry(offline?: string): Promise<() => Promise<void>> {
+  arrive('message', { id: 'unreadable', from: STRANGER, offline }, enc(UNREADABLE))
+  await settle()
+  core.sent.length = 0
+  return async () => {
+    vi.advanceTimersByTime(DEFAULT_CONNECTION_CONFIG.retryRequestDelayMs)
+    await settle()
+  }
+}
+
 test('an id far longer than any honest one is answered and goes no further', async () => {
   const id = 'A'.repeat(129)
   arrive('message', { id, from: STRANGER }, enc())
@@ -65,49 +82,65 @@ test('an id far longer than any honest one is answered and goes no further', asy
   expect([upserted, cache.get.mock.calls, cache.set.mock.calls]).toEqual([[], [], []])
 })
 
-test.each([undefined, '1'])('a flood (offline: %s) is left to the service beyond its share', async offline => {
+test.each([undefined, '1'])('a backlog (offline: %s) larger than the room is read whole', async offline => {
+  await (await pauseForRetry())()
   const release = holdMessages()
-  for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
-  arrive('message', { id: 'reply', from: GUEST, offline }, enc())
+  const ids = Array.from({ length: 30 }, (_, at) => `${at}`)
+  for (const id of ids) arrive('message', { id, from: GUEST, offline }, enc(MEGABYTE))
   release()
   await settle()
-  expect(upserted).toEqual([...'01234567', 'reply'])
-  expect(answered()).toEqual(upserted)
-
-  arrive('message', { id: '8', from: STRANGER, offline }, enc(MEGABYTE))
-  await settle()
-  expect(upserted.at(-1)).toBe('8')
+  expect(answered()).toEqual(ids)
 })
 
-test('no message overtakes so many unanswered ones of its sender that their keys would be discarded', async () => {
-  const release = holdMessages()
-  for (let at = 0; at < 8; at++) arrive('message', { id: `${at}`, from: GUEST }, enc(MEGABYTE))
-  for (let at = 8; at < 2009; at++) arrive('message', { id: `${at}`, from: GUEST }, enc())
-  release()
-  await settle()
-  arrive('message', { id: 'later', from: GUEST }, enc())
+test.each([undefined, '1'])(
+  'in a pause, a flood (offline: %s) is left to the service beyond its share',
+  async offline => {
+    const resume = await pauseForRetry(offline)
+    for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
+    arrive('message', { id: 'reply', from: GUEST, offline }, enc())
+    await resume()
+    expect(answered()).toEqual([...'01234567', 'reply'])
+    expect(upserted).toEqual(['unreadable', ...answered()])
+  },
+)
+
+test.each([
+  ['under the same address', { from: GUEST }],
+  ['under its other address', { from: '2000@lid', sender_pn: GUEST }],
+  ['in a group', { from: '1@g.us', participant: '2000:1@lid', participant_pn: GUEST }],
+])('a sender does not overtake its unanswered message %s', async (_, attrs) => {
+  const resume = await pauseForRetry()
+  for (let at = 0; at < 9; at++) arrive('message', { id: `${at}`, from: GUEST }, enc(MEGABYTE))
+  await resume()
+  arrive('message', { id: 'later', ...attrs }, enc())
   arrive('receipt', { id: 'receipt', from: GUEST })
   await settle()
   expect(answered()).toEqual([...'01234567', 'receipt'])
 })
 
-test('several senders who flood leave room for a guest', async () => {
-  const release = holdMessages()
-  for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 5}@lid` }, enc(MEGABYTE))
-  arrive('message', { id: 'reply', from: GUEST }, enc())
-  release()
-  await settle()
-  expect(upserted).toContain('reply')
+test('floods from many senders fill the room, and keep out no guest who has little waiting', async () => {
+  const resume = await pauseForRetry()
+  for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 25}@lid` }, enc(MEGABYTE))
+  for (const id of ['reply', 'another']) arrive('message', { id, from: GUEST }, enc())
+  await resume()
+  expect(answered()).toEqual([...Array.from({ length: 25 }, (_, at) => `${at}`), 'reply', 'another'])
 })
 
-test('floods from many senders have one bound, and keep no receipt out', async () => {
-  const release = holdMessages()
-  for (let at = 0; at < 50; at++) arrive('message', { id: `${at}`, from: `${at}@lid` }, enc(MEGABYTE))
+test('a parked stanza that counts as more than the whole room keeps no receipt out', async () => {
+  await pauseForRetry('1')
+  const content = Array<BinaryNode>(100_000).fill({ tag: 'a', attrs: {} })
+  core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id: 'parked', from: STRANGER, offline: '1' }, content })
   arrive('receipt', { id: 'retry', from: GUEST, type: 'retry' })
-  release()
   await settle()
-  expect(upserted).toHaveLength(24)
-  expect(answered().sort()).toEqual([...upserted, 'retry'].sort())
+  expect(answered()).toEqual(['retry'])
+})
+
+test('an offline retry receipt does not wait for the offline queue', async () => {
+  await pauseForRetry('1')
+  arrive('receipt', { id: 'read', from: GUEST, type: 'read', offline: '1' })
+  arrive('receipt', { id: 'retry', from: GUEST, type: 'retry', offline: '1' })
+  await settle()
+  expect(answered()).toEqual(['retry'])
 })
 
 test("a live message waits for its sender's offline messages, and for nobody else's", async () => {

@@ -14,7 +14,7 @@ import type { ReceivingState } from './state'
 
 /**
  * Routes messages, calls, receipts and notifications to their handlers: offline stanzas through the offline queue, live
- * ones at once.
+ * ones and retry receipts at once.
  */
 export function routeStanzas(receiving: ReceivingState): void {
   const { ws, onUnexpectedError } = receiving.inner
@@ -27,7 +27,7 @@ export function routeStanzas(receiving: ReceivingState): void {
   }
   type Kind = keyof typeof handlers
   const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
-  const waitingRoom = makeWaitingRoom()
+  const waitingRoom = makeWaitingRoom(() => receiving.isPausedForRetry)
   /** Each sender device's last message in the offline queue. */
   const lastQueued = new Map<string, BinaryNode>()
 
@@ -41,8 +41,10 @@ export function routeStanzas(receiving: ReceivingState): void {
     // Without an ack the service keeps it, and delivers it again on the next connection
     if (!leave) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
 
+    // A retry receipt skips the queue: its sender is waiting for a message that was reported as sent
+    const isBacklog = node.attrs.offline && !(kind === 'receipt' && node.attrs.type === 'retry')
     // A live message queues behind its sender's offline ones: overtaking them could discard the keys that they need
-    if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
+    if (isBacklog || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
     else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(leave)
   }
 

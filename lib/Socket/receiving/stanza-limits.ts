@@ -1,4 +1,3 @@
-import { LRUCache } from 'lru-cache'
 import { makeQuota } from '../../Utils/common/quota'
 import { isJidBroadcast, isJidGroup, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -14,32 +13,40 @@ export const authorOf = ({ from, participant }: { from?: string | null; particip
 
 /** Room for about 6,000 text messages from one sender, and 18,000 in all. */
 const WAITING_BYTES = 24 * 2 ** 20
+/** What a sender may have waiting, however full the room is. */
+const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
-/**
- * A message that overtakes unanswered ones leaves their keys as skipped keys, of which a chain keeps 2,000. Beyond that
- * they would be nacked as duplicates when they are redelivered. Half of it, because a sender has two addresses.
- */
-const MAX_UNANSWERED_MESSAGES = 1000
 
 /**
- * Bounds the memory of stanzas awaiting their handler. A flooding sender exhausts only their own share. Messages are
- * slow and have a separate quota, so they can't crowd out receipts, notifications and calls.
+ * Bounds the memory of stanzas awaiting their handler. All are counted, but refused only while the queue is paused: a
+ * backlog that can be decrypted drains by itself. A flooding sender exhausts only their own share. Messages are slow
+ * and have a separate quota, so they can't crowd out receipts, notifications and calls.
  */
-export function makeWaitingRoom() {
+export function makeWaitingRoom(isPaused: () => boolean) {
   const [messages, others] = [makeQuota(WAITING_BYTES), makeQuota(WAITING_BYTES)]
-  /** By sender. Once it reaches the limit, all their messages wait for the next connection. */
-  const unanswered = new LRUCache<string, number>({ max: 1000 })
+  /**
+   * Senders with an unanswered message. Their later ones wait for the next connection too: overtaking could discard
+   * its key, and it would be nacked as a duplicate when it is redelivered.
+   */
+  const unanswered = new Set<string>()
+
+  /** A sender's PN and LID share one session. */
+  function wouldOvertake(sender: string, { attrs }: BinaryNode): boolean {
+    const alternate = attrs.participant_pn || attrs.participant_lid || attrs.sender_pn || attrs.sender_lid
+    return unanswered.has(sender) || (!!alternate && unanswered.has(jidNormalizedUser(alternate)))
+  }
+
   return {
-    /** Returns the release function to call once the stanza is handled, or `undefined` if it is over quota. */
+    /** Returns the release function to call once the stanza is handled, or `undefined` if it is refused. */
     admit(node: BinaryNode): (() => void) | undefined {
       const sender = jidNormalizedUser(authorOf(node.attrs))
       const size = STANZA_OVERHEAD + sizeOf(node)
-      if (node.tag !== 'message') return others.take(sender, size)
-      const count = unanswered.get(sender) ?? 0
-      const release = count < MAX_UNANSWERED_MESSAGES ? messages.take(sender, size) : undefined
-      if (!release) unanswered.set(sender, count + 1)
+      const guaranteed = isPaused() ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
+      if (node.tag !== 'message') return others.take(sender, size, guaranteed)
+      const release = wouldOvertake(sender, node) ? undefined : messages.take(sender, size, guaranteed)
+      if (!release) unanswered.add(sender)
       return release
     },
   }

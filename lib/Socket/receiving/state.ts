@@ -40,6 +40,8 @@ export interface ReceivingState {
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
+  /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
+  isPausedForRetry: boolean
   readonly offeredPreKeys: OfferedPreKeys
   /** Limits in-flight placeholder resend requests, per author of the missing message. */
   readonly phoneRequests: Quota

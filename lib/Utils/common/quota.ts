@@ -16,9 +16,9 @@ export function makeQuota(capacity: number) {
   }
 
   return {
-    /** Returns a release function, or `undefined` when the owner has reached their threshold. */
-    take(owner: string, amount = 1): (() => void) | undefined {
-      if ((held.get(owner) ?? 0) >= (capacity - total) / 2) return undefined
+    /** Returns a release function, or `undefined` when the owner has reached both their threshold and `guaranteed`. */
+    take(owner: string, amount = 1, guaranteed = 0): (() => void) | undefined {
+      if ((held.get(owner) ?? 0) >= Math.max(guaranteed, (capacity - total) / 2)) return undefined
       add(owner, amount)
       return () => add(owner, -amount)
     },
