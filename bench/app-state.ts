@@ -39,7 +39,7 @@ async function receive(blob: Uint8Array): Promise<void> {
   const ev = makeEventBuffer(logger)
   const keys = addTransactionCapability({ get: async () => ({}), set: async () => {} }, logger, { maxCommitRetries: 1 })
   const signalRepository = { lidMapping: { storeLIDPNMappings: async () => {} } }
-  const core = { ev, authState: { creds, keys }, signalRepository, ended: ending.signal }
+  const core = { ev, authState: { creds, keys }, signalRepository, ended: ending.signal, registerSocketEndHandler() {} }
   const chats = { core, config: { logger }, initialSync: newInitialSync() } as unknown as ChatsState
   keepLIDMappings(chats)
   let contacts = 0

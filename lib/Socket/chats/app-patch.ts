@@ -23,11 +23,13 @@ export async function appPatch(chats: ChatsState, change: AppPatch): Promise<voi
   requireAppStateLabels()
   if (!isCollectionName(name)) throw new StatusError(`Unknown app-state collection: ${name}`, { statusCode: 400 })
 
-  const { patch, initial } = await chats.appStatePatchMutex.mutex(() => withAppState(keys, () => send(chats, change)))
-  if (!config.emitOwnEvents) return
-  // Decoded like a remote patch, so that it emits the same events as that change made on another device
-  const own = await decodePatches(name, [patch], initial, keyLookupIn(keys), config.options, undefined, config.logger)
-  await emitMutations(chats, own.mutationMap, false)
+  await chats.appStatePatchMutex.mutex(async () => {
+    const { patch, initial } = await withAppState(keys, () => send(chats, change))
+    if (!config.emitOwnEvents) return
+    // Decoded like a remote patch, so that it emits the same events as that change made on another device
+    const own = await decodePatches(name, [patch], initial, keyLookupIn(keys), config.options, undefined, config.logger)
+    await emitMutations(chats, own.mutationMap, false)
+  })
 }
 
 /** Returns the patch as the other devices receive it, and the state on which it was built. */

@@ -188,6 +188,41 @@ test('a change on the phone is fetched page by page, and each record is emitted 
   expect(warnings).toEqual([])
 })
 
+test('a live change on the phone is emitted, keeps the other account settings, and is acked', async () => {
+  await connect()
+  const updates = record('chats.update')
+  const defaultDisappearingMode = { ephemeralExpiration: 7 }
+  auth.creds.accountSettings = { unarchiveChats: false, defaultDisappearingMode }
+  const setting = { index: ['setting_unarchiveChats'], value: { unarchiveChatsSetting: { unarchiveChats: true } } }
+  phone.change('regular_high', [mute(1), setting])
+  await eventually(() => expect(service.received('ack').map(ack => ack?.attrs.type)).toContain('server_sync'))
+  expect(updates()).toEqual(muted(1))
+  expect(auth.creds.accountSettings).toEqual({ unarchiveChats: true, defaultDisappearingMode })
+})
+
+test.each([
+  ['a resync', resync, muted(1)],
+  ['an own change', () => socket.chatModify({ mute: 2 }, jidOf(2)), muted(1, 2)],
+])('%s that is being committed when the socket ends is still emitted', async (_, work, expected) => {
+  await connect()
+  const updates = record('chats.update')
+  quietly([mute(1)])
+  const { get, set } = auth.keys
+  let ending: Promise<void> | undefined
+  auth.keys.set = async data => {
+    if (data['app-state-sync-version']) {
+      ending = socket.end()
+      auth.keys.get = (...row) => sleep(20).then(() => get(...row))
+      await sleep(100)
+    }
+    await set(data)
+  }
+  await work()
+  await ending
+  expect(updates()).toEqual(expected)
+  await expectInStep('regular_high')
+})
+
 test('with the labels unset nothing is asked for, and a change fails for want of them or of a key', async () => {
   vi.stubEnv('ZODADEZ_APP_STATE_HASH_LABEL', '')
   await connect()
@@ -238,6 +273,63 @@ describe('a service that misbehaves', () => {
     expect(updates()).toEqual(muted(1, 2, 3))
     await expectInStep('regular_high')
     await invite()
+  })
+
+  test.each([
+    ['off', {}, ['1']],
+    ['on', CHECKED, ['1', '1 snapshot']],
+  ])('a wrong patch MAC is noticed only with the MAC checks on: %s', async (_name, options, expected) => {
+    await fallBehind(options)
+    // The service's own copy of the MAC
+    phone.collections.regular_high.patchesAfter(1)[0]!.patch.patchMac!.fill(0)
+    await resync()
+    expect(requests().slice(1)).toEqual(expected)
+    await expectInStep('regular_high')
+  })
+
+  test.each([
+    ['off', {}, []],
+    ['on', CHECKED, ['LTHash verification failed on snapshot, continuing with partial state']],
+  ])('a wrong snapshot MAC is noticed only with the MAC checks on: %s', async (_name, options, expected) => {
+    await connect(options)
+    quietly([mute(1)])
+    phone.collections.regular_high.snapshot()!.snapshot.mac!.fill(0)
+    await resync()
+    expect(warnings).toEqual(expected)
+  })
+
+  describe('a forced snapshot that is older than the stored state', () => {
+    /** The device is at version 4 and the snapshot at 1, with one patch a page. The test adds version 5. */
+    beforeEach(async () => {
+      await fallBehind()
+      quietly([mute(3)])
+      quietly([mute(4)])
+      await resync()
+      socket.ev.flush()
+      updates = record('chats.update')
+      Object.assign(phone.collections.regular_high, { pageSize: 1, snapshotLag: 4 })
+    })
+
+    test('is followed to the end, and only what is new is emitted', async () => {
+      quietly([mute(5)], true)
+      const broken = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'))
+      onTestFinished(() => broken.mockRestore())
+      await resync()
+      expect(updates()).toEqual(muted(5))
+      await expectInStep('regular_high')
+    })
+
+    test.each(['parked', 'given up'])('does not take back a collection that is %s', async outcome => {
+      phone.collections.regular_high.pageSize = 2
+      if (outcome === 'parked') phone.rotateKey()
+      quietly([mute(5, outcome === 'parked' ? {} : { damaged: 'in its patch' })])
+      const before = await rowOf('regular_high')
+      await resync()
+      expect([await rowOf('regular_high'), updates()]).toEqual([before, []])
+      if (outcome !== 'parked') return
+      await shareKeys()
+      await eventually(() => expect(updates()).toEqual(muted(5)))
+    })
   })
 
   test('patches with a gap are neither stored nor emitted', async () => {
@@ -362,7 +454,7 @@ test('a listener that throws or sends, and an index that is no list, cost nothin
   expect([inTransaction, updates()]).toEqual([[false], muted(2, 3)])
 })
 
-test("an invitation does not wait until the LIDs of the phone's whole address book are stored", async () => {
+test("the LIDs of the phone's address book hold up no invitation, and are all stored when the socket ends", async () => {
   await connect()
   const contacts = Array.from({ length: 200 }, (_, number) => ({
     index: ['contact', jidOf(number + 1)],
@@ -370,15 +462,18 @@ test("an invitation does not wait until the LIDs of the phone's whole address bo
   }))
   phone.change('critical_unblock_low', contacts, { quietly: true })
   const { set } = auth.keys
-  let stored = 0
   auth.keys.set = async data => {
-    if (data['lid-mapping']) await sleep(5).then(() => stored++)
+    if (data['lid-mapping']) await sleep(5)
     await set(data)
   }
+  const users = contacts.map((_, number) => `${number + 1}`)
+  const stored = async () => Object.values(await auth.keys.get('lid-mapping', users)).filter(Boolean)
   await socket.resyncAppState(['critical_unblock_low'], false)
   await socket.signalRepository.lidMapping.getLIDForPN(guest.pn)
-  expect(stored).toBeLessThan(contacts.length)
-  await eventually(() => expect(stored).toBe(contacts.length + 1))
+  expect((await stored()).length).toBeLessThan(users.length)
+  await eventually(async () => expect((await stored()).length).toBeGreaterThan(10))
+  await socket.end()
+  expect(await stored()).toEqual(users)
 })
 
 test('a retry receipt in the offline backlog does not wait for the resync before it', async () => {
@@ -439,3 +534,20 @@ test.each(['none', 'before the settings', 'before the history'])(
     expect(warnings).toEqual([])
   },
 )
+
+test('history that comes after the initial sync has failed is not held back', async () => {
+  const start = await linkHost(service, host, auth)
+  auth.creds.accountSyncCounter = 0
+  service.refuse(SYNC, 500)
+  const syncType = proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP
+  const history = service.packHistory({ syncType, conversations: [{ id: guest.pn }] }, { asFile: true })
+  service.media.hosts[0]!.slowUntil = service.hasReceived(SYNC).then(() => sleep(100))
+  const errors: string[] = []
+  const logger = pino({ level: 'warn' }, { write: line => errors.push(JSON.parse(line).msg) })
+  socket = await start({ logger })
+  const delivered = new Promise(resolve => socket.ev.on('messaging-history.set', resolve))
+  await host.write(host, { protocolMessage: history }, { category: 'peer' })
+  expect(await delivered).toMatchObject({ chats: [{ id: guest.pn }] })
+  expect(errors).toContain('error in handling message')
+  expect(errors).not.toContain('Buffer timeout reached, auto-flushing')
+})

@@ -3,6 +3,7 @@ import type { SocketConfig } from '../../Types/config'
 import type { ConnectionUpdate } from '../../Types/connection'
 import { makeMutex } from '../../Utils/common/make-mutex'
 import { makeTimedCache } from '../../Utils/common/timed-cache'
+import { withAppState } from '../../Utils/keys/app-state-transaction'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeSocket } from '../core'
 import { extendLayer } from '../layer'
@@ -122,13 +123,16 @@ function listen(chats: ChatsState): void {
   core.ev.on('connection.update', update => onConnectionUpdate(chats, update))
   core.ev.on('creds.update', update => resumeBlockedCollections(chats, update))
   core.ev.on('messaging-history.set', history => noteDeliveredChats(chats, history))
-  keepLIDMappings(chats)
-  core.registerSocketEndHandler(() => {
+  core.registerSocketEndHandler(async () => {
     stopInitialSync(chats)
     chats.blockedCollections.clear()
     chats.privacySettings = undefined
     if (!config.placeholderResendCache) chats.placeholderResendCache.flushAll()
+    // Wait for a patch or resync that is being committed: its version is stored, so its changes must still be emitted
+    await chats.appStatePatchMutex.mutex(() => withAppState(core.authState.keys, async () => {}))
   })
+  // After that handler: those changes may bring mappings
+  keepLIDMappings(chats)
 }
 
 function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>): void {

@@ -75,7 +75,8 @@ test('wanted history starts one sync of all collections, which is tried again un
 
   vi.mocked(resyncAppState).mockRejectedValueOnce(new Error('no answer'))
   await expect(upsertMessage(history(INITIAL_BOOTSTRAP), 'notify')).rejects.toThrow('no answer')
-  expect(core.authState.creds.accountSyncCounter).toBe(0)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([['false complete', 'chats'], 0])
 
   const keys = { protocolMessage: { appStateSyncKeyShare: { keys: [] } } }
   await upsertMessage({ ...history(RECENT), message: keys }, 'notify')

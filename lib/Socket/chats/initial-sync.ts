@@ -72,7 +72,13 @@ export async function doAppStateSync(chats: ChatsState, historyProcessing?: Prom
   if (initialSync.syncState !== SyncState.Syncing) return
   blockedCollections.clear()
   config.logger.info('Doing app state sync')
-  await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
+  try {
+    await chats.resyncAppState(ALL_WA_PATCH_NAMES, true)
+  } catch (error) {
+    // No settings will come, so the history has nothing to wait for
+    void Promise.allSettled([historyProcessing]).then(() => flush(chats))
+    throw error
+  }
   await Promise.allSettled([historyProcessing])
   // The socket may have ended, or a later message's sync may have finished first
   if (initialSync.syncState !== SyncState.Syncing) return
@@ -139,8 +145,12 @@ function goOnlineNextTurn(chats: ChatsState): void {
   setTimeout(release, 0, chats)
 }
 
-function release({ core, initialSync }: ChatsState): void {
-  initialSync.deliveredChats.clear()
+function release(chats: ChatsState): void {
+  chats.initialSync.deliveredChats.clear()
+  flush(chats)
+}
+
+function flush({ core }: ChatsState): void {
   attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 

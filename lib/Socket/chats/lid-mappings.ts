@@ -7,29 +7,31 @@ import type { ChatsState } from './state'
  * where the first message to a new contact, whose mapping must be stored too, would wait behind all of them.
  */
 export function keepLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'config'>): void {
-  /** Cleared only when fully drained, so a non-empty queue means that a drain is running. */
+  /** A pair leaves it only once it is stored, so a non-empty queue means that a drain is running. */
   const queue: LIDMapping[] = []
+  let draining: Promise<void> | undefined
 
-  async function store({ lid, pn }: LIDMapping): Promise<void> {
+  async function store(pairs: LIDMapping[]): Promise<void> {
     try {
-      await core.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
+      await core.signalRepository.lidMapping.storeLIDPNMappings(pairs)
     } catch (error) {
-      config.logger.warn({ lid, pn, error }, 'Failed to store LID-PN mapping')
+      config.logger.warn({ ...pairs[0], error }, 'Failed to store LID-PN mapping')
     }
   }
 
   async function drain(): Promise<void> {
-    // The iterator also visits entries that are pushed meanwhile
-    for (const mapping of queue) {
-      if (core.ended.aborted) break
-      await store(mapping)
+    while (queue.length) {
+      // Once the socket has ended the rest go in one write: their version is stored, so no sync brings them again
+      const pairs = queue.slice(0, core.ended.aborted ? queue.length : 1)
+      await store(pairs)
       await yieldToEventLoop()
+      queue.splice(0, pairs.length)
     }
-    queue.length = 0
   }
 
   core.ev.on('lid-mapping.update', mapping => {
     queue.push(mapping)
-    if (queue.length === 1) drain()
+    if (queue.length === 1) draining = drain()
   })
+  core.registerSocketEndHandler(() => draining)
 }

@@ -45,8 +45,8 @@ interface Resync {
 interface OpenCollection {
   name: CollectionName
   state: LTHashState
-  /** Mutations up to this version have already been emitted. */
-  initialVersion?: number
+  /** The highest state reached, up to which mutations are emitted already. A forced snapshot can be older. */
+  furthest?: LTHashState
   /** Failed passes. */
   attempts: number
   forceSnapshot: boolean
@@ -107,7 +107,10 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
       if (!data.hasMorePatches) open.delete(collection)
     } catch (error) {
       if (mayRetry(resync.chats, collection, error)) continue
-      resync.failures.set(collection.name, error)
+      const { name, state, furthest } = collection
+      if (furthest && furthest.version > state.version)
+        await storeState(resync.chats.core.authState.keys, name, furthest)
+      resync.failures.set(name, error)
       open.delete(collection)
     }
   }
@@ -117,8 +120,7 @@ async function askFor({ core, config }: ChatsState, collection: OpenCollection):
   const { name, forceSnapshot } = collection
   const stored = await storedState(core.authState.keys, name)
   collection.state = stored ?? newLTHashState()
-  collection.initialVersion ??= stored?.version
-  collection.forceSnapshot = false
+  collection.furthest ??= stored
 
   const { version } = collection.state
   config.logger.info(`resyncing ${name} from v${version}${forceSnapshot ? ' (forcing snapshot)' : ''}`)
@@ -128,18 +130,21 @@ async function askFor({ core, config }: ChatsState, collection: OpenCollection):
 /** Applies one reply's data for a collection. A snapshot is kept even if the patches after it fail. */
 async function advance(resync: Resync, collection: OpenCollection, data: CollectionSyncData): Promise<void> {
   const before = collection.state.version
+  const startsOver = collection.forceSnapshot && !!data.snapshot
+  collection.forceSnapshot = false
   if (data.snapshot) await applySnapshot(resync, collection, data.snapshot)
   if (data.patches.length) await applyPatches(resync, collection, data.patches)
   if (!data.hasMorePatches) return
-  // Without progress the same request would loop forever
-  if (collection.state.version <= before) throw new StatusError('More patches were announced, but none came')
+  // Without progress the same request would loop forever. A forced snapshot counts, whatever its version
+  const hasProgressed = startsOver || collection.state.version > before
+  if (!hasProgressed) throw new StatusError('More patches were announced, but none came')
   resync.chats.config.logger.info(`${collection.name} has more patches...`)
 }
 
 async function applySnapshot(resync: Resync, collection: OpenCollection, snapshot: proto.SyncdSnapshot): Promise<void> {
   const { logger, appStateMacVerification: verify } = resync.chats.config
-  const { name, initialVersion } = collection
-  const decoded = await decodeSyncdSnapshot(name, snapshot, resync.getKey, initialVersion, verify.snapshot, logger)
+  const { name, furthest } = collection
+  const decoded = await decodeSyncdSnapshot(name, snapshot, resync.getKey, furthest?.version, verify.snapshot, logger)
   // A partly readable snapshot is accepted, as there is no better fallback; a wholly unreadable one is not
   if (!decoded.complete && snapshot.records?.length && !Object.keys(decoded.state.indexValueMap).length) {
     throw new StatusError('No record of the snapshot could be read')
@@ -151,17 +156,17 @@ async function applySnapshot(resync: Resync, collection: OpenCollection, snapsho
 async function applyPatches(resync: Resync, collection: OpenCollection, patches: proto.SyncdPatch[]): Promise<void> {
   const { chats, getKey, options } = resync
   const { logger, appStateMacVerification: verify } = chats.config
-  const { name, state, initialVersion } = collection
-  const decoded = await decodePatches(name, patches, state, getKey, options, initialVersion, logger, verify.patch)
+  const { name, state, furthest } = collection
+  const decoded = await decodePatches(name, patches, state, getKey, options, furthest?.version, logger, verify.patch)
   // Past the new version the missing record would never be resent, and the LT-hash would stay wrong
   if (!decoded.complete) throw new StatusError('Not all of the patches could be read')
   await keep(resync, collection, decoded)
-  collection.initialVersion = decoded.state.version
   logger.info(`synced ${name} to v${decoded.state.version}`)
 }
 
 async function keep({ chats, mutations }: Resync, collection: OpenCollection, decoded: DecodedCollection) {
   collection.state = decoded.state
+  if (decoded.state.version > (collection.furthest?.version ?? -1)) collection.furthest = decoded.state
   await storeState(chats.core.authState.keys, collection.name, decoded.state)
   for (const [index, mutation] of decoded.mutationMap) mutations.set(index, mutation)
 }
