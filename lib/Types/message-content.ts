@@ -46,7 +46,13 @@ export interface MediaUploadResult {
 /** Uploads a local file without deleting it. The hash is of the bytes as uploaded, encrypted or not. */
 export type MediaUploadFunction = (
   filePath: string,
-  options: { fileEncSha256B64: string; mediaType: UploadType; timeoutMs?: number },
+  options: {
+    fileEncSha256B64: string
+    mediaType: UploadType
+    timeoutMs?: number
+    /** When the file was ordered, by `performance.now()`, if it has waited in a queue of the caller's. */
+    orderedAt?: number
+  },
 ) => Promise<MediaUploadResult>
 
 /** A link preview. */

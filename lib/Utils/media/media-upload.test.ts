@@ -13,6 +13,7 @@ import { startService } from '../../../dev/service'
 import { createSelfSigned } from '../../../dev/service/self-signed'
 import type { SocketConfig } from '../../Types/config'
 import { getWAUploadToServer, uploadMedia } from './media-upload'
+import { prepareWAMessageMedia } from './prepare-media-message'
 
 const service = await startService({ mediaHosts: 2 })
 const folder = await mkdtemp(join(tmpdir(), 'upload-'))
@@ -104,6 +105,43 @@ it.each([
   await upload({}, send)
   await upload({}, send)
   expect(first.requests).toHaveLength(times)
+})
+
+it('still tries a host that has stalled, when the other one fails', async () => {
+  const send = makeSend()
+  first.fault = 'stall'
+  await upload({}, send)
+  delete first.fault
+  second.fault = 'error'
+  expect((await upload({}, send)).host).toBe(first.hostname)
+})
+
+it('fails the files that wait behind one that stalls on every host, but none ordered once they are back', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const upload = makeSend()
+  const order = (mediaUploadTimeoutMs?: number) =>
+    prepareWAMessageMedia({ document: randomBytes(100) }, { upload, mediaUploadTimeoutMs }).then(
+      () => 'arrived',
+      error => error.message,
+    )
+  const isAsked = async (host: Host) => {
+    while (!host.requests.length) await setImmediate()
+  }
+  first.fault = second.fault = 'stall'
+  // More than are prepared at once
+  const batch = Array.from({ length: 10 }, () => order())
+  const morePatient = order(600_000)
+  await isAsked(first)
+  vi.advanceTimersByTime(61_000)
+  await isAsked(second)
+
+  vi.advanceTimersByTime(1000)
+  first.fault = second.fault = undefined
+  const later = order()
+  vi.advanceTimersByTime(60_000)
+  expect(await Promise.all(batch)).toEqual(Array(10).fill('Media upload failed on all hosts'))
+  expect(await Promise.all([morePatient, later])).toEqual(['arrived', 'arrived'])
 })
 
 it('uploads through a dispatcher of fetch as well', async () => {

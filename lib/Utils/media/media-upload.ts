@@ -28,6 +28,8 @@ export const encodeBase64EncodedStringForUpload = (base64: string): string =>
 
 class UploadTimeout extends Error {}
 
+const failedOnAllHosts = () => new StatusError('Media upload failed on all hosts')
+
 const STALL_TTL_MS = 10 * 60_000
 
 /** Returns a socket's upload function. It tries the custom hosts, then the service's, until one accepts the file. */
@@ -43,9 +45,22 @@ export function getWAUploadToServer(
   const uplink = makeUplink()
   /** Hosts that stalled are tried last for a while: detecting a stall takes minutes, for each file of a batch. */
   const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
-  return async (filePath, file) => {
+  /**
+   * When the latest file that stalled on every host began its last try, and with which timeout. Files that were waiting
+   * by then fail with it, or each would wait out the hosts in turn. For a later one the hosts may be back.
+   */
+  let outage: { at: number; timeoutMs?: number } | undefined
+
+  return async (filePath, { orderedAt = performance.now(), ...file }) => {
+    const failInOutage = () => {
+      if (outage && orderedAt <= outage.at && file.timeoutMs === outage.timeoutMs) throw failedOnAllHosts()
+    }
     const { size } = await stat(filePath)
-    return uplink.run(size, () => tryHosts(filePath, size, file))
+    failInOutage()
+    return uplink.run(size, () => {
+      failInOutage()
+      return tryHosts(filePath, size, file)
+    })
   }
 
   async function tryHosts(
@@ -61,14 +76,15 @@ export function getWAUploadToServer(
     headers.set('content-type', 'application/octet-stream')
     headers.set('origin', settings.origin)
 
+    let stalls = 0
     for (const [index, { hostname }] of hosts.entries()) {
       logger.debug(`uploading to "${hostname}"`)
+      const start = performance.now()
       let reply: UploadReply | undefined
       try {
         const url = new URL(`https://${hostname}${MEDIA_PATH_MAP[mediaType]}/${token}`)
         url.search = `auth=${encodeURIComponent(connection.auth)}&token=${token}`
         const upload = { url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal }
-        const start = performance.now()
         reply = await uploadMedia({ ...upload, bytesInFlight: uplink.bytesInFlight }, logger)
         if (reply?.url || reply?.direct_path) {
           uplink.noteArrival(size, performance.now() - start)
@@ -80,12 +96,15 @@ export function getWAUploadToServer(
         throw new Error(`upload failed, reason: ${JSON.stringify(reply)}`)
       } catch (error) {
         options.signal?.throwIfAborted()
-        if (error instanceof UploadTimeout) stalled.set(hostname, true)
+        if (error instanceof UploadTimeout) {
+          stalled.set(hostname, true)
+          if (++stalls === hosts.length) outage = { at: start, timeoutMs }
+        }
         const next = index < hosts.length - 1 ? ', retrying...' : ''
         logger.warn({ trace: (error as Error).stack, uploadResult: reply }, `Error in uploading to ${hostname} ${next}`)
       }
     }
-    throw new StatusError('Media upload failed on all hosts')
+    throw failedOnAllHosts()
   }
 }
 

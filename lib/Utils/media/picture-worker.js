@@ -1,6 +1,7 @@
 // @ts-check
 /** The worker thread that scales one picture. It is JavaScript because Node loads it directly, without a compiler. */
 import { parentPort, workerData } from 'node:worker_threads'
+import { inflateSync } from 'node:zlib'
 import { ResizeStrategy } from '@jimp/plugin-resize'
 import decodeJpeg, { init } from '@jsquash/jpeg/decode.js'
 import { Jimp } from './jimp.js'
@@ -17,9 +18,29 @@ async function readJpeg() {
   return new Jimp({ data: Buffer.from(data.buffer), width, height })
 }
 
+/**
+ * Throws if an interlaced PNG inflates to more than its header allows. The decoder bounds only the other kind.
+ * @param {Buffer} png
+ */
+function refuseInterlacedBomb(png) {
+  const [width, height, isInterlaced] = [png.readUInt32BE(16), png.readUInt32BE(20), png[28]]
+  if (!isInterlaced) return
+  const data = []
+  for (let chunk = 8; chunk + 8 <= png.length; chunk += 12 + png.readUInt32BE(chunk)) {
+    const end = chunk + 8 + png.readUInt32BE(chunk)
+    if (png.toString('latin1', chunk + 4, chunk + 8) === 'IDAT') data.push(png.subarray(chunk + 8, end))
+  }
+  // At most 8 bytes a pixel, and a filter byte for each of the up to four passes that cross a row
+  const maxOutputLength = (8 * width + 4) * height
+  // Into one block: thousands of small ones would stay with the allocator after the thread has ended
+  inflateSync(Buffer.concat(data), { maxOutputLength, chunkSize: maxOutputLength + 64 })
+}
+
 /** JPEG has no alpha. Flatten onto white before scaling, or hidden colours would bleed into the edges. */
 async function readOnWhite() {
-  const picture = await Jimp.fromBuffer(Buffer.from(image.buffer, image.byteOffset, image.length))
+  const file = Buffer.from(image.buffer, image.byteOffset, image.length)
+  if (format === 'png') refuseInterlacedBomb(file)
+  const picture = await Jimp.fromBuffer(file)
   const { data } = picture.bitmap
   for (let pixel = 0; pixel < data.length; pixel += 4) {
     const opacity = (data[pixel + 3] ?? 255) / 255

@@ -1,9 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
+import type { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startService } from '../../../dev/service'
 import { longToNumber } from '../../../ZIZidur'
@@ -30,6 +32,7 @@ beforeEach(() => {
   vi.stubEnv('TMPDIR', folder)
 })
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
   rmSync(folder, { recursive: true })
@@ -123,6 +126,27 @@ it('prepares a few of many at once, and scales the same picture once', async () 
   expect(scale).toHaveBeenCalledTimes(1)
   expect(most).toBeGreaterThan(1)
   expect(most).toBeLessThan(20)
+})
+
+it.each<[string, number, (worker: Worker) => unknown]>([
+  ['runs out of time, as in a suspended process', 0x111111ff, () => vi.advanceTimersByTime(62_000)],
+  ['exits without a word', 0x222222ff, worker => worker.terminate()],
+  ['fails', 0x333333ff, worker => worker.emit('error', new Error('EAGAIN'))],
+])('makes the thumbnail for the next guest after a worker that %s', async (_, color, disturb) => {
+  const image = await makePicture(color)
+  const send = async () => (await prepareWAMessageMedia({ image }, { upload })).imageMessage?.jpegThumbnail
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  void once(process, 'worker').then(([worker]) => disturb(worker))
+  expect(await send()).toBeUndefined()
+  expect(await send()).toBeDefined()
+})
+
+it('decodes a broken picture only once', async () => {
+  const image = (await makePicture(0x444444ff)).subarray(0, 200)
+  const scale = vi.spyOn(await getImageProcessingLibrary(), 'scale')
+  for (let guest = 0; guest < 2; guest++) await prepareWAMessageMedia({ image }, { upload })
+  await expect(scale.mock.results[0]?.value).rejects.toThrow("The picture can't be decoded")
+  expect(scale).toHaveBeenCalledTimes(1)
 })
 
 it('leaves no file behind when the upload fails', async () => {

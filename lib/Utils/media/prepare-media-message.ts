@@ -4,8 +4,13 @@ import { proto } from '../../../ZIZidur'
 import { MIMETYPE_MAP } from '../../Defaults/media'
 import type { Logger } from '../../Types/logger'
 import type { MessageContent } from '../../Types/message'
-import type { AnyMessageContent, MediaGenerationOptions, WAMediaUpload } from '../../Types/message-content'
-import { StatusError } from '../../Types/status-error'
+import type {
+  AnyMessageContent,
+  MediaGenerationOptions,
+  MediaUploadFunction,
+  WAMediaUpload,
+} from '../../Types/message-content'
+import { StatusError, statusCodeOf } from '../../Types/status-error'
 import { isJidNewsletter } from '../../WABinary/jid-utils'
 import { trimUndefined } from '../common/generics'
 import { unixTimestampSeconds } from '../common/numbers'
@@ -60,11 +65,13 @@ export async function prepareWAMessageMedia(
     mimetype: content.mimetype || undefined,
     fileName: content.fileName || undefined,
   })
+  const orderedAt = performance.now()
+  const upload: MediaUploadFunction = (path, file) => options.upload(path, { ...file, orderedAt })
   const file = await preparation.runExclusive(() => {
     const { signal } = options.options ?? {}
     if (signal?.aborted && 'stream' in media) media.stream.destroy()
     signal?.throwIfAborted()
-    return uploadOrRecall(media, kind, own, options)
+    return uploadOrRecall(media, kind, own, { ...options, upload })
   })
   const isForNewsletter = isJidNewsletter(options.jid)
   const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
@@ -156,7 +163,7 @@ async function uploadEncrypted(
   const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
 
   const id = [kind, ...Object.values(wanted), base64(fileSha256)].join()
-  const extras = found.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { wanted, logger })
+  const extras = found.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { id, wanted, logger })
   found.set(id, extras)
   try {
     const fileEncSha256B64 = base64(fileEncSha256)
@@ -180,8 +187,8 @@ async function uploadEncrypted(
 }
 
 /**
- * The metadata of recently sent files, even when empty. Decoding a picture or a voice note is costly, and all guests
- * get the same one.
+ * The metadata of recently sent files, also of broken ones. Decoding a picture or a voice note is costly, and all
+ * guests get the same one.
  */
 const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
 
@@ -189,7 +196,7 @@ const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
 async function describeFile(
   file: Uint8Array | string,
   kind: Kind,
-  { wanted, logger }: { wanted: Record<Extra, boolean>; logger?: Logger },
+  { id, wanted, logger }: { id: string; wanted: Record<Extra, boolean>; logger?: Logger },
 ): Promise<FileDescription> {
   const description: FileDescription = {}
   try {
@@ -216,9 +223,13 @@ async function describeFile(
     }
   } catch (error) {
     logger?.warn({ trace: (error as Error).stack }, 'failed to obtain extra info')
+    if (isTransient(error as Error)) found.delete(id)
   }
   return description
 }
+
+/** No fault of the file: the worker timed out (as in a suspended process) or died, or a system call failed. */
+const isTransient = (error: NodeJS.ErrnoException) => [408, 503].includes(statusCodeOf(error) ?? 0) || !!error.syscall
 
 async function tidyUp(paths: string[], logger: Logger | undefined): Promise<void> {
   try {

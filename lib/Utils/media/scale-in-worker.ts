@@ -1,5 +1,6 @@
 import { Worker } from 'node:worker_threads'
 import { Mutex } from 'async-mutex'
+import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../common/timing'
 import type { ImageSize, PictureHeader } from './picture-header'
 import { jpegDecoderWasm, workerSource } from './picture-worker-files'
@@ -16,8 +17,8 @@ export interface ScaleJob {
 
 const TIME_LIMIT_MS = 60_000
 /**
- * A header can lie: a decompression bomb of 1 MB inflates to gigabytes. A worker's `resourceLimits` don't count
- * buffers, so the growth of the process's RSS is polled.
+ * The last defence against a file that misleads its decoder. A worker's `resourceLimits` don't count buffers, so the
+ * growth of the process's RSS is polled.
  */
 const MEMORY_LIMIT = 512 * 1024 * 1024
 const MEMORY_CHECK_MS = 20
@@ -42,7 +43,8 @@ export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
         memoryCheck = setInterval(() => {
           if (process.memoryUsage.rss() > mostMemory) reject(new Error('The picture takes too much memory'))
         }, MEMORY_CHECK_MS)
-        worker.on('error', reject)
+        const died = (why: unknown) => reject(new StatusError(`The picture worker died: ${why}`, { statusCode: 503 }))
+        worker.on('error', died).once('exit', died)
         worker.once('message', ({ jpeg, failure }: { jpeg?: Uint8Array; failure?: string }) =>
           jpeg ? resolve(Buffer.from(jpeg)) : reject(new Error(`The picture can't be decoded: ${failure}`)),
         )

@@ -1,4 +1,4 @@
-import { constants, crc32, deflateRawSync } from 'node:zlib'
+import { crc32, deflateSync } from 'node:zlib'
 
 /** The same JPEG with an EXIF record that holds nothing but its orientation. */
 export function withOrientation(jpeg: Buffer, orientation: number, byteOrder: 'II' | 'MM' = 'MM'): Buffer {
@@ -19,19 +19,20 @@ export function withClaimedSize(jpeg: Buffer, width: number, height: number): Bu
   return changed
 }
 
-/** An interlaced PNG of 10 x 10 pixels, whose data inflates to 2 GB. */
-export function decompressionBomb(): Buffer {
+/** An interlaced PNG of 10 x 10 pixels with 16-bit RGBA, whose data inflates to `length` zeros. 820 are right. */
+export function interlacedPng(length: number): Buffer {
   const chunk = (type: string, ...parts: Buffer[]) => {
     const bytes = Buffer.concat([Buffer.alloc(4), Buffer.from(type), ...parts, Buffer.alloc(4)])
     bytes.writeUInt32BE(bytes.length - 12)
     bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), bytes.length - 4)
     return bytes
   }
-  const megabyte = deflateRawSync(Buffer.alloc(1e6), { finishFlush: constants.Z_FULL_FLUSH })
+  const data = deflateSync(Buffer.alloc(length))
   return Buffer.concat([
     Buffer.from('89504e470d0a1a0a', 'hex'),
-    chunk('IHDR', Buffer.from('0000000a0000000a0806000001', 'hex')),
-    chunk('IDAT', Buffer.from('789c', 'hex'), ...Array(2000).fill(megabyte)),
+    chunk('IHDR', Buffer.from('0000000a0000000a1006000001', 'hex')),
+    chunk('IDAT', data.subarray(0, 4)),
+    chunk('IDAT', data.subarray(4)),
     chunk('IEND'),
   ])
 }

@@ -1,6 +1,6 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { Jimp } from './jimp'
-import { decompressionBomb, withClaimedSize, withOrientation } from './test-pictures'
+import { interlacedPng, withClaimedSize, withOrientation } from './test-pictures'
 import { extractImageThumb, generateProfilePicture, generateThumbnail } from './thumbnails'
 
 const RED = 0xff0000ff
@@ -54,8 +54,15 @@ it('refuses what it cannot or should not decode, and goes on with the next pictu
   await expect(extractImageThumb(withClaimedSize(jpeg, 4001, 4000))).rejects.toThrow('too many pixels')
   // Small itself, but not at a width of 192
   await expect(extractImageThumb(withClaimedSize(jpeg, 1, 4000), 192)).rejects.toThrow('too many pixels')
-  await expect(extractImageThumb(decompressionBomb())).rejects.toThrow('too much memory')
+  const rss = vi.spyOn(process.memoryUsage, 'rss').mockReturnValueOnce(0).mockReturnValueOnce(1e9)
+  onTestFinished(() => rss.mockRestore())
+  await expect(extractImageThumb(jpeg)).rejects.toThrow('too much memory')
   expect((await extractImageThumb(jpeg)).original).toEqual({ width: 64, height: 64 })
+})
+
+it('inflates an interlaced PNG no further than its header allows', async () => {
+  expect((await extractImageThumb(interlacedPng(820))).original).toEqual({ width: 10, height: 10 })
+  await expect(extractImageThumb(interlacedPng(1_000_000))).rejects.toThrow(/larger than \d{3} bytes/)
 })
 
 it('does without the picture of a video that cannot be read', async () => {
