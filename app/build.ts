@@ -39,6 +39,8 @@ await build({
   ...options,
   entryPoints: ['app/entry.ts'],
   outfile: 'dist/runtime.cjs',
+  // V8 scans the embedded engine 10 ms faster as a plain string
+  supported: { 'template-literal': false },
   plugins: [
     {
       name: 'engine as text',

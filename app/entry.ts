@@ -6,7 +6,10 @@ import { startRuntime } from './main'
 
 // Keep V8's young generation at its initial size. It would grow to 16 MB at the first session start and then stay
 // almost empty while the runtime is idle; nothing gets noticeably slower
-setFlagsFromString('--semi-space-growth-factor=1')
+const keepYoungGenerationSmall = () => setFlagsFromString('--semi-space-growth-factor=1')
+keepYoungGenerationSmall()
+// V8 resets this flag whenever it sets up a heap, as it does for each picture worker
+process.on('worker', worker => worker.once('online', keepYoungGenerationSmall))
 // Let the old generation grow by 50% between major GCs, not to four times its size: a batch of a thousand invitations
 // would hold 90 MB of garbage
 setFlagsFromString('--heap-growing-percent=50')
