@@ -119,6 +119,8 @@ export function playParty(service: Service): PartyCommands {
   const groupGap = makeGroupGap()
   let device: ClientDevice
   let timer: NodeJS.Timeout | undefined
+  /** One stanza is encrypted at a time: two at once would get the same counter. */
+  let attacking: Promise<unknown> = Promise.resolve()
   let written = 0
 
   function write(content: BinaryNode[], attrs: BinaryNode['attrs'] = {}): string {
@@ -162,10 +164,13 @@ export function playParty(service: Service): PartyCommands {
       await catchUp()
     },
     attack(attack) {
-      timer = setInterval(attacks[attack as Attack], 1000 / STANZAS_A_SECOND)
+      timer = setInterval(() => {
+        attacking = attacking.then(attacks[attack as Attack])
+      }, 1000 / STANZAS_A_SECOND)
     },
     async relent() {
       clearInterval(timer)
+      await attacking
       await catchUp()
     },
   }

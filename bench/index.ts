@@ -9,6 +9,10 @@ import { fileURLToPath } from 'node:url'
 import type { Measurement } from './measure'
 
 const notSubjects = ['index.ts', 'measure.ts', 'party.ts', 'watch.ts']
+/** Ends a subject that hangs, whatever it waits for. The slowest takes about a minute. */
+const TIME_LIMIT_MS = 5 * 60_000
+/** Tells a child process to run its subject itself. */
+const IN_PROCESS = '--in-process'
 
 const allSubjects = () =>
   readdirSync(new URL('.', import.meta.url))
@@ -16,10 +20,13 @@ const allSubjects = () =>
     .map(name => basename(name, '.ts'))
 
 function runEach(subjects: string[]): boolean {
-  const runtime = [...process.execArgv, fileURLToPath(import.meta.url)]
-  const failed = subjects.filter(
-    subject => spawnSync(process.execPath, [...runtime, subject], { stdio: 'inherit' }).status !== 0,
-  )
+  const runtime = [...process.execArgv, fileURLToPath(import.meta.url), IN_PROCESS]
+  const failed = subjects.filter(subject => {
+    const options = { stdio: 'inherit', timeout: TIME_LIMIT_MS, killSignal: 'SIGKILL' } as const
+    const { status, error } = spawnSync(process.execPath, [...runtime, subject], options)
+    if (error) console.log(`  did not finish: ${error.message}`)
+    return status !== 0
+  })
   console.log(failed.length ? `\nLimits do not hold: ${failed.join(', ')}` : '\nAll limits hold')
   return failed.length === 0
 }
@@ -36,6 +43,6 @@ async function runOne(subject: string): Promise<boolean> {
 }
 
 const subjects = process.argv.slice(2)
-const [only] = subjects
-const allHold = only && subjects.length === 1 ? await runOne(only) : runEach(only ? subjects : allSubjects())
+const [first, only = ''] = subjects
+const allHold = first === IN_PROCESS ? await runOne(only) : runEach(first ? subjects : allSubjects())
 process.exitCode = allHold ? 0 : 1

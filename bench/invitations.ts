@@ -7,6 +7,7 @@ import { PNG } from 'pngjs'
 import type { Payload, RuntimeProcess } from '../dev/runtime-process'
 import type { Service } from '../dev/service'
 import type { SignalDataSet } from '../lib'
+import { aesEncrypWithIV, Curve, generateSignalPubKey, hkdf, hmacSign, signedKeyPair } from '../lib/Utils/common/crypto'
 import type { Measurement } from './measure'
 import { connectLinked, type Party, type PartyCommands, startParty } from './party'
 import { startWatchedRuntime, watched } from './watch'
@@ -31,13 +32,21 @@ export default async function measureInvitations(): Promise<Measurement[]> {
   }
 }
 
-/** Each text goes to two devices of the guest and two of the host, so four sessions are written before it is sent. */
+/**
+ * Each text goes to two devices of the guest and two of the host. It is held against what it can't avoid: encrypting
+ * four messages and writing four sessions; at first contact, twelve row writes and the curve operations of two sessions.
+ */
 async function measureTexts(folder: string, party: Party): Promise<Measurement[]> {
   const { socket, state, saveCreds } = await connectLinked(folder, party)
   const guests = (await party.ask('guests')) as string[]
+  // A new one for each session, since checking a signature prepares its key once
+  const bundles = Array.from({ length: 2 * guests.length }, makeBundle)
 
-  async function invite(text: string): Promise<number> {
-    const spent = { inviting: 0, rewriting: 0 }
+  async function invite(
+    text: string,
+    unavoidable: (writeFourRows: () => Promise<void>) => Promise<void>,
+  ): Promise<number> {
+    const spent = { inviting: 0, unavoidable: 0 }
     for (let first = 0; first < guests.length; first += RUN) {
       const run = guests.slice(first, first + RUN)
       const start = performance.now()
@@ -45,20 +54,50 @@ async function measureTexts(folder: string, party: Party): Promise<Measurement[]
       const sent = performance.now()
       const sessions = (await state.keys.get('session', someSessions(folder))) as SignalDataSet['session']
       const ready = performance.now()
-      for (const _ of run) await state.keys.set({ session: sessions })
+      for (const _ of run) await unavoidable(async () => state.keys.set({ session: sessions }))
       spent.inviting += sent - start
-      spent.rewriting += performance.now() - ready
+      spent.unavoidable += performance.now() - ready
     }
-    return spent.inviting / spent.rewriting
+    return spent.inviting / spent.unavoidable
   }
-  const first = await invite('Anna and Levi are getting married')
-  const next = await invite('It begins at eight')
+  const first = await invite('Anna and Levi are getting married', async writeFourRows => {
+    for (const bundle of bundles.splice(-2)) bareAgreement(state.creds.signedIdentityKey.private, bundle)
+    for (let rows = 0; rows < 12; rows += 4) await writeFourRows()
+  })
+  const next = await invite('It begins at eight', async writeFourRows => {
+    for (let device = 0; device < 4; device++) bareEncryption()
+    await writeFourRows()
+  })
   await socket.end()
   await saveCreds()
   return [
-    { name: 'text, beside writing four sessions', ratio: next, limit: 3 },
-    { name: 'the first one to each guest', ratio: first, limit: 10 },
+    { name: 'text, beside its writes and ciphers', ratio: next, limit: 3 },
+    { name: 'first contact, beside writes and curves', ratio: first, limit: 4 },
   ]
+}
+
+function makeBundle() {
+  const identity = Curve.generateKeyPair()
+  const { keyPair, signature } = signedKeyPair(identity, 1)
+  return { identity: identity.public, signed: keyPair.public, signature, oneTime: Curve.generateKeyPair().public }
+}
+
+/** What beginning one session takes: a signature check, two key pairs and five agreements. */
+function bareAgreement(ownIdentity: Uint8Array, peer: ReturnType<typeof makeBundle>): void {
+  Curve.verify(peer.identity, generateSignalPubKey(peer.signed), peer.signature)
+  const [base, ratchet] = [Curve.generateKeyPair(), Curve.generateKeyPair()]
+  Curve.sharedKey(ownIdentity, peer.signed)
+  for (const key of [peer.identity, peer.signed, peer.oneTime]) Curve.sharedKey(base.private, key)
+  Curve.sharedKey(ratchet.private, peer.signed)
+}
+
+const [CHAIN_KEY, PLAINTEXT] = [randomBytes(32), randomBytes(80)]
+
+/** What one message takes: a chain step, its keys, the cipher and the MAC. */
+function bareEncryption(): void {
+  hmacSign(Buffer.of(2), CHAIN_KEY)
+  const keys = hkdf(hmacSign(Buffer.of(1), CHAIN_KEY), 80)
+  hmacSign(aesEncrypWithIV(PLAINTEXT, keys.subarray(0, 32), keys.subarray(64)), keys.subarray(32, 64))
 }
 
 /** All pictures at once, through the built runtime, under a low limit on open files. */
@@ -86,7 +125,7 @@ async function measurePictures(place: string, party: Party): Promise<Measurement
     const { held, resident } = await watched(runtime)
     return [
       { name: `pictures that were not sent, of ${guests.length}`, ratio: failed.length, limit: 0 },
-      { name: 'MB that they take beyond the first', ratio: resident - before.resident, limit: 80 },
+      { name: 'MB that they take beyond the first', ratio: resident - before.resident, limit: 45 },
       { name: 'event loop held by them, in ms', ratio: held, limit: 50 },
     ]
   } finally {

@@ -38,7 +38,7 @@ function bootRatio(place: string): Promise<number> {
 
 async function megabytesAfterOpen(place: string): Promise<number> {
   const service = await startService()
-  const bare = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
+  const bare = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'])
   const runtime = startRuntimeProcess(place, service.environment)
   try {
     await runtime.event('boot')
