@@ -101,7 +101,7 @@ const cases: Record<string, Case> = {
     result: 77,
   },
   'remove the cover photo': {
-    call: () => socket.removeCoverPhoto('77'),
+    call: () => socket.removeCoverPhoto(77),
     stanza: delta(node('cover_photo', { op: 'delete', id: '77' })),
     result: within('iq'),
   },
@@ -193,10 +193,11 @@ const cases: Record<string, Case> = {
         retailerId: 'R',
         description: 'D',
         name: 'Pão',
+        isHidden: true,
       }),
     stanza: change(
       'product_catalog_add',
-      node('product', { is_hidden: 'false' }, [
+      node('product', { is_hidden: 'true' }, [
         ...bytes({ name: 'Pão', description: 'D', retailer_id: 'R' }),
         within('media', within('image', ...bytes({ url: 'https://mmg.whatsapp.net/p/1' }))),
         ...bytes({ price: '0', currency: 'EUR' }),
@@ -206,6 +207,15 @@ const cases: Record<string, Case> = {
     ),
     reply: within('product_catalog_add', cakeNode),
     result: cake,
+  },
+  'create a product that is visible by default': {
+    call: () => socket.productCreate({ name: 'Pão' }),
+    stanza: change(
+      'product_catalog_add',
+      node('product', { is_hidden: 'false' }, bytes({ name: 'Pão' })),
+      ...texts(SIZE),
+    ),
+    result: undefined,
   },
   'declare a product exempt from naming its origin': {
     call: () => socket.productUpdate('5', { originCountryCode: undefined, images: [] }),

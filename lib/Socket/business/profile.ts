@@ -42,8 +42,8 @@ export async function updateCoverPhoto(socket: Business, photo: WAMediaUpload): 
   return fbid
 }
 
-export const removeCoverPhoto = (socket: Querying, id: string): Promise<BinaryNode> =>
-  changeProfile(socket, [node('cover_photo', { op: 'delete', id })])
+export const removeCoverPhoto = (socket: Querying, id: number | string): Promise<BinaryNode> =>
+  changeProfile(socket, [node('cover_photo', { op: 'delete', id: `${id}` })])
 
 function changeProfile(socket: Querying, changes: BinaryNode[]): Promise<BinaryNode> {
   const delta = node('business_profile', { v: '3', mutation_type: 'delta' }, changes)
