@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { makeKeyedMutex, makeMutex } from './make-mutex'
+import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from './make-mutex'
 
 /** A task that notes its start and end, so that two at a time would show. */
 const tracked = (log: string[], name: string, ms: number) => async () => {
@@ -37,4 +37,15 @@ test('each key has its own queue, which stays one queue while anybody waits in i
   const third = mutex('x', tracked(log, 'x3', 0))
   await Promise.all([second, third])
   expect(log).toEqual(['x1 starts', 'y1 starts', 'y1 ends', 'x1 ends', 'x2 starts', 'x2 ends', 'x3 starts', 'x3 ends'])
+})
+
+test('a task with several keys waits for all of them', async () => {
+  const { mutex } = makeMultiKeyMutex()
+  const log: string[] = []
+  await Promise.all([
+    mutex(['x'], tracked(log, 'x', 0)),
+    mutex(['y'], tracked(log, 'y', 10)),
+    mutex(['x', 'y'], tracked(log, 'both', 0)),
+  ])
+  expect(log.slice(-2)).toEqual(['both starts', 'both ends'])
 })

@@ -120,20 +120,23 @@ describe('a transaction', () => {
     }, 'key')
   })
 
-  test('stores ratchets at once, whatever becomes of it, and reads them fresh', async () => {
-    const { rows, store } = memoryStore()
-    const keys = addTransactionCapability(store, logger, options)
-    const failing = keys.transaction(async () => {
-      await keys.get('session', ['x'])
-      await keys.set({ session: { x: Buffer.of(1) }, 'device-list': { x: ['1'] } })
-      expect([...rows.keys()]).toEqual(['session x'])
-      rows.set('session x', Buffer.of(2))
-      expect(await keys.get('session', ['x'])).toEqual({ x: Buffer.of(2) })
-      throw new Error('no')
-    }, 'key')
-    await expect(failing).rejects.toThrow('no')
-    expect([...rows.keys()]).toEqual(['session x'])
-  })
+  test.each(['session', 'sender-key'] as const)(
+    'stores a %s at once, even if it fails, and reads it fresh',
+    async type => {
+      const { rows, store } = memoryStore()
+      const keys = addTransactionCapability(store, logger, options)
+      const failing = keys.transaction(async () => {
+        await keys.get(type, ['x'])
+        await keys.set({ [type]: { x: Buffer.of(1) }, 'device-list': { x: ['1'] } })
+        expect([...rows.keys()]).toEqual([`${type} x`])
+        rows.set(`${type} x`, Buffer.of(2))
+        expect(await keys.get(type, ['x'])).toEqual({ x: Buffer.of(2) })
+        throw new Error('rolled back')
+      }, 'key')
+      await expect(failing).rejects.toThrow('rolled back')
+      expect([...rows.keys()]).toEqual([`${type} x`])
+    },
+  )
 
   test('loses no write of a task that outlives it, even while its own commit is being repeated', async () => {
     let failures = 1
