@@ -107,7 +107,10 @@ test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that
   const faults = [true, false].map(lost =>
     service.cut(() => chance() < 0.03, { lost, times: Number.POSITIVE_INFINITY }),
   )
-  await Promise.all(guests.flatMap(guest => ['1', '2', '3'].map(text => invite(guest, text))))
+  // Some seeds cut too seldom in one round
+  for (let round = 0; links <= 5 && round < 10; round++) {
+    await Promise.all(guests.flatMap(guest => ['1', '2', '3'].map(text => invite(guest, `${round}.${text}`))))
+  }
   for (const end of faults) end()
   await Promise.all(guests.map(guest => invite(guest, 'last')))
   expect(links).toBeGreaterThan(5)
