@@ -454,7 +454,7 @@ test('a listener that throws or sends, and an index that is no list, cost nothin
   expect([inTransaction, updates()]).toEqual([[false], muted(2, 3)])
 })
 
-test("the LIDs of the phone's address book hold up no invitation, and are all stored when the socket ends", async () => {
+test("the address book's LIDs hold up no invitation, and are all stored when the socket ends", async () => {
   await connect()
   const contacts = Array.from({ length: 200 }, (_, number) => ({
     index: ['contact', jidOf(number + 1)],

@@ -108,8 +108,8 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
     } catch (error) {
       if (mayRetry(resync.chats, collection, error)) continue
       const { name, state, furthest } = collection
-      if (furthest && furthest.version > state.version)
-        await storeState(resync.chats.core.authState.keys, name, furthest)
+      const { keys } = resync.chats.core.authState
+      if (furthest && furthest.version > state.version) await storeState(keys, name, furthest)
       resync.failures.set(name, error)
       open.delete(collection)
     }
