@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { processMessage } from '../lib/Utils/processing/process-message'
 import { scriptedContext } from '../lib/Utils/processing/test-context'
@@ -7,6 +9,10 @@ import { proto } from '../ZIZidur'
 import { longestHold, type Measurement, timeRatio } from './measure'
 
 const TURNS = 15
+
+setFlagsFromString('--expose-gc')
+/** Gives each sample the same heap: a run that happens to escape garbage collection takes half the time. */
+const collectGarbage: () => void = runInNewContext('gc')
 
 /** Processing a history chunk of 10,000 messages, against only inflating and decoding it. Nothing is stored. */
 export default async function measureHistory(): Promise<Measurement[]> {
@@ -20,6 +26,7 @@ export default async function measureHistory(): Promise<Measurement[]> {
       () => receive(chunk),
       () => proto.HistorySync.decode(inflateSync(chunk)),
       TURNS,
+      collectGarbage,
     )
     measurements.push({ name: `10,000 messages in ${name}`, ratio, limit: 3 })
     measurements.push(await longestHold(() => receive(chunk)))

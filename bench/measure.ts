@@ -10,12 +10,17 @@ export interface Measurement {
 
 type Work = () => unknown
 
-/** The best time of `ours` over the best of `theirs`. They alternate, so that machine load affects both. */
-export async function timeRatio(ours: Work, theirs: Work, turns = 15): Promise<number> {
+/**
+ * The best time of `ours` over the best of `theirs`. They alternate, so that machine load affects both. `prepare` runs,
+ * untimed, before each sample.
+ */
+export async function timeRatio(ours: Work, theirs: Work, turns = 15, prepare?: () => void): Promise<number> {
   let ourBest = Number.POSITIVE_INFINITY
   let theirBest = Number.POSITIVE_INFINITY
   for (let turn = 0; turn < turns; turn++) {
+    prepare?.()
     ourBest = Math.min(ourBest, await timeOf(ours))
+    prepare?.()
     theirBest = Math.min(theirBest, await timeOf(theirs))
   }
   return ourBest / theirBest
