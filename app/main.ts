@@ -10,11 +10,14 @@ import { makeOrders } from './orders'
 import { makeSentMessages } from './sent-messages'
 import { makeSession } from './session'
 
+/** Kept, because in the bundle each `import()` builds the module's namespace anew, and every invitation asks for it. */
+let engine: Engine | undefined
+
 /** Starts the background runtime. `folder` is the bundle's directory; the pairing is kept two levels above it. */
 export const startRuntime = (
   channel: Channel,
   folder: string,
-  loadZodadez: () => Promise<Engine> = () => import('./engine'),
+  loadZodadez: () => Promise<Engine> = async () => (engine ??= await import('./engine')),
 ): void => {
   installCrashGuards(channel)
   setupWritableTmpDir(folder)
