@@ -13,7 +13,8 @@ import { connect, connectLinked, logger, type Party, type PartyCommands, startPa
 
 const GUESTS = 50
 const REPLIES = 100
-const TURNS = 3
+/** Turns differ by a fifth, and the socket is warm only after the first few. */
+const TURNS = 8
 
 /** Draining the offline queue after all guests have replied. Decryption should dominate, not the socket's overhead. */
 export default async function measureBacklog(): Promise<Measurement[]> {
