@@ -135,12 +135,12 @@ test('a parked stanza that counts as more than the whole room keeps no receipt o
   expect(answered()).toEqual(['retry'])
 })
 
-test('an offline retry receipt does not wait for the offline queue', async () => {
-  await pauseForRetry('1')
-  arrive('receipt', { id: 'read', from: GUEST, type: 'read', offline: '1' })
+test('an offline retry receipt waits its turn, also behind other senders', async () => {
+  const resume = await pauseForRetry('1')
+  arrive('message', { id: 'ahead', from: STRANGER, offline: '1' }, enc())
   arrive('receipt', { id: 'retry', from: GUEST, type: 'retry', offline: '1' })
-  await settle()
-  expect(answered()).toEqual(['retry'])
+  await resume()
+  expect(answered()).toEqual(['ahead', 'retry'])
 })
 
 test("a live message waits for its sender's offline messages, and for nobody else's", async () => {

@@ -14,7 +14,7 @@ import type { ReceivingState } from './state'
 
 /**
  * Routes messages, calls, receipts and notifications to their handlers: offline stanzas through the offline queue, live
- * ones and retry receipts at once.
+ * ones at once.
  */
 export function routeStanzas(receiving: ReceivingState): void {
   const { ws, onUnexpectedError } = receiving.inner
@@ -41,10 +41,8 @@ export function routeStanzas(receiving: ReceivingState): void {
     // Without an ack the service keeps it, and delivers it again on the next connection
     if (!leave) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
 
-    // A retry receipt skips the queue: its sender is waiting for a message that was reported as sent
-    const isBacklog = node.attrs.offline && !(kind === 'receipt' && node.attrs.type === 'retry')
     // A live message queues behind its sender's offline ones: overtaking them could discard the keys that they need
-    if (isBacklog || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
+    if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
     else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(leave)
   }
 
