@@ -82,13 +82,15 @@ test('an id far longer than any honest one is answered and goes no further', asy
   expect([upserted, cache.get.mock.calls, cache.set.mock.calls]).toEqual([[], [], []])
 })
 
-test.each([undefined, '1'])('a backlog (offline: %s) larger than the room is read whole', async offline => {
+test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is read whole', async offline => {
   await (await pauseForRetry())()
-  const release = holdMessages()
-  const ids = Array.from({ length: 30 }, (_, at) => `${at}`)
-  for (const id of ids) arrive('message', { id, from: GUEST, offline }, enc(MEGABYTE))
-  release()
-  await settle()
+  const ids = Array.from({ length: 60 }, (_, at) => `${at}`)
+  for (const backlog of [ids.slice(0, 30), ids.slice(30)]) {
+    const release = holdMessages()
+    for (const id of backlog) arrive('message', { id, from: GUEST, offline }, enc(MEGABYTE))
+    release()
+    await settle()
+  }
   expect(answered()).toEqual(ids)
 })
 
@@ -104,6 +106,18 @@ test.each([undefined, '1'])(
   },
 )
 
+test('above the ceiling a flood of readable messages and receipts is left to the service', async () => {
+  const release = holdMessages()
+  for (let at = 0; at < 30; at++) {
+    arrive('message', { id: `${at}`, from: STRANGER, offline: '1' }, enc(MEGABYTE))
+    arrive('receipt', { id: `receipt ${at}`, from: STRANGER, offline: '1' }, enc(MEGABYTE))
+  }
+  arrive('message', { id: 'reply', from: GUEST, offline: '1' }, enc())
+  release()
+  await settle()
+  expect(answered()).toEqual([...Array.from({ length: 24 }, (_, at) => [`${at}`, `receipt ${at}`]).flat(), 'reply'])
+})
+
 test.each([
   ['under the same address', { from: GUEST }],
   ['under its other address', { from: '2000@lid', sender_pn: GUEST }],
@@ -118,12 +132,13 @@ test.each([
   expect(answered()).toEqual([...'01234567', 'receipt'])
 })
 
-test('floods from many senders fill the room, and keep out no guest who has little waiting', async () => {
+test('floods from many senders fill the room, and keep out no receipt and no guest who has little waiting', async () => {
   const resume = await pauseForRetry()
   for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 25}@lid` }, enc(MEGABYTE))
   for (const id of ['reply', 'another']) arrive('message', { id, from: GUEST }, enc())
+  arrive('receipt', { id: 'receipt', from: '0@lid' })
   await resume()
-  expect(answered()).toEqual([...Array.from({ length: 25 }, (_, at) => `${at}`), 'reply', 'another'])
+  expect(answered()).toEqual(['receipt', ...Array.from({ length: 25 }, (_, at) => `${at}`), 'reply', 'another'])
 })
 
 test('a parked stanza that counts as more than the whole room keeps no receipt out', async () => {

@@ -13,6 +13,8 @@ export const authorOf = ({ from, participant }: { from?: string | null; particip
 
 /** Room for about 6,000 text messages from one sender, and 18,000 in all. */
 const WAITING_BYTES = 24 * 2 ** 20
+/** With more than this waiting in all, shares apply even while the queue drains. */
+const CEILING_BYTES = 2 * WAITING_BYTES
 /** What a sender may have waiting, however full the room is. */
 const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
@@ -20,9 +22,10 @@ const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 
 /**
- * Bounds the memory of stanzas awaiting their handler. All are counted, but refused only while the queue is paused: a
- * backlog that can be decrypted drains by itself. A flooding sender exhausts only their own share. Messages are slow
- * and have a separate quota, so they can't crowd out receipts, notifications and calls.
+ * Bounds the memory of stanzas awaiting their handler. All are counted, but refused only while the queue is paused or
+ * above the ceiling: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender
+ * exhausts only their own share. Messages are slow and have a separate quota, so they can't crowd out receipts,
+ * notifications and calls.
  */
 export function makeWaitingRoom(isPaused: () => boolean) {
   const [messages, others] = [makeQuota(WAITING_BYTES), makeQuota(WAITING_BYTES)]
@@ -43,7 +46,8 @@ export function makeWaitingRoom(isPaused: () => boolean) {
     admit(node: BinaryNode): (() => void) | undefined {
       const sender = jidNormalizedUser(authorOf(node.attrs))
       const size = STANZA_OVERHEAD + sizeOf(node)
-      const guaranteed = isPaused() ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
+      const isLimited = isPaused() || messages.total + others.total > CEILING_BYTES
+      const guaranteed = isLimited ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
       if (node.tag !== 'message') return others.take(sender, size, guaranteed)
       const release = wouldOvertake(sender, node) ? undefined : messages.take(sender, size, guaranteed)
       if (!release) unanswered.add(sender)

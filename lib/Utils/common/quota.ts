@@ -16,6 +16,10 @@ export function makeQuota(capacity: number) {
   }
 
   return {
+    /** What all owners hold together. */
+    get total(): number {
+      return total
+    },
     /** Returns a release function, or `undefined` when the owner has reached both their threshold and `guaranteed`. */
     take(owner: string, amount = 1, guaranteed = 0): (() => void) | undefined {
       if ((held.get(owner) ?? 0) >= Math.max(guaranteed, (capacity - total) / 2)) return undefined
