@@ -144,7 +144,7 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
 /** A oneof accessor: gets the set member's name. Assigning a member's name clears the others, anything else all. */
 const presenceOf = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
   get() {
-    return members.findLast(name => this[name] != null)
+    return members.filter(name => this[name] != null).at(-1)
   },
   set(member) {
     for (const name of members) if (name !== member) delete this[name]

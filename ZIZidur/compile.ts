@@ -99,7 +99,7 @@ export function compileEncode({ fields }: MessageType, schema: Schema): Operatio
     return `writeNumbers(writer, ${tagOf(field, 2)}, ${value}, ${scalarName(field)})`
   }
 
-  const ascending = fields.toSorted((a, b) => a.number - b.number)
+  const ascending = [...fields].sort((a, b) => a.number - b.number)
   return compile(
     { ...scalarFunctions('write'), ...types, checkDepth, writeNumbers },
     `function encode(message, writer, depth) {

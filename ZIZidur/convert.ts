@@ -95,7 +95,7 @@ function valueConverter({ type }: Field, schema: Schema, fail: (expected: string
 }
 
 export function compileToObject({ fields }: MessageType, schema: Schema): Operations['toObject'] {
-  const ascending = fields.toSorted((a, b) => a.number - b.number)
+  const ascending = [...fields].sort((a, b) => a.number - b.number)
   const transfer = compileTransfer(ascending, field => fieldGiver(field, schema))
   const lists = fields.filter(field => field.label === '*')
   const maps = fields.filter(isMap)

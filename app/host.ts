@@ -38,7 +38,8 @@ export const setupWritableTmpDir = (runtimeFolder: string): void => {
  * takes the randomness for scalar blinding from the global, and signs unblinded without it.
  */
 export const ensureWebCrypto = (): void => {
-  if (!globalThis.crypto?.subtle && webcrypto) {
+  const { crypto } = globalThis as { crypto?: typeof webcrypto }
+  if (!crypto?.subtle && webcrypto) {
     Object.defineProperty(globalThis, 'crypto', { value: webcrypto, configurable: true, writable: true })
   }
 }

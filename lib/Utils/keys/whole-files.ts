@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { rename, unlink, writeFile } from 'node:fs/promises'
+import { open, rename, unlink } from 'node:fs/promises'
 import { Semaphore } from 'async-mutex'
 import { makeMultiKeyMutex } from '../common/make-mutex'
 import { inBatches } from '../common/waiting'
@@ -49,6 +49,12 @@ export const changeFiles = (written: FileWrite[], removed: string[] = []): Promi
 
 async function writeAtomically({ path, text, flush = false }: FileWrite): Promise<void> {
   const beside = `${path}.tmp`
-  await writeFile(beside, text(), { mode: 0o600, flush })
+  const file = await open(beside, 'w', 0o600)
+  try {
+    await file.writeFile(text())
+    if (flush) await file.sync()
+  } finally {
+    await file.close()
+  }
   await rename(beside, path)
 }

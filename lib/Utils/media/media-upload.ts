@@ -162,7 +162,7 @@ export async function uploadWithFetch(upload: Upload): Promise<UploadReply | und
     const response = await fetch(url, {
       method: 'POST',
       headers,
-      body: ReadableStream.from(pieces),
+      body: pieces,
       duplex: 'half',
       redirect: 'error',
       dispatcher: isDispatcher(agent) ? agent : undefined,

@@ -53,7 +53,7 @@ export async function prepareWAMessageMedia(
   content: AnyMessageContent,
   options: MediaGenerationOptions,
 ): Promise<MessageContent> {
-  const kind = KINDS.findLast(kind => content[kind])
+  const kind = KINDS.filter(kind => content[kind]).at(-1)
   const media = kind && content[kind]
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
   if ('stream' in media) keepFailure(media.stream)
