@@ -2,24 +2,32 @@
  * Builds the phone's single bundle, dist/runtime.cjs. The engine is embedded as a string and compiled when the first
  * session starts: parsing it as code would take longer than everything else before "boot".
  */
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { type BuildOptions, build } from 'esbuild'
 import { jpegDecoderWasm, workerSource } from '../lib/Utils/media/picture-worker-files'
 
-const options: BuildOptions = { bundle: true, minify: true, platform: 'node', target: 'node20', external: ['sharp'] }
+const shared: BuildOptions = { bundle: true, minify: true, platform: 'node', target: 'node18', external: ['sharp'] }
 
-const worker = await build({ ...options, entryPoints: [fileURLToPath(workerSource)], write: false })
+async function bundle(options: BuildOptions): Promise<string> {
+  const { outputFiles } = await build({ ...shared, ...options, write: false })
+  const { text } = outputFiles[0]!
+  // Without ICU, as on phones, one such literal keeps the whole file from loading. In a string the "\" is doubled
+  const literal = /(?<!\\)(?:\\\\)*\\p\{.{0,40}/i.exec(text)
+  if (literal) throw new Error(`A phone's Node knows no Unicode properties in regular expressions: ${literal[0]}`)
+  return text
+}
+
+const worker = await bundle({ entryPoints: [fileURLToPath(workerSource)] })
 
 const inlineWorkerFiles = `
-  export const workerSource = ${JSON.stringify(worker.outputFiles[0]!.text)}
+  export const workerSource = ${JSON.stringify(worker)}
   export const jpegDecoderWasm = Buffer.from('${Buffer.from(jpegDecoderWasm).toString('base64')}', 'base64')
 `
 
-const engine = await build({
-  ...options,
+const engine = await bundle({
   // With `require`, esbuild wraps each module in a function. Compiling those one by one lowers peak memory
   stdin: { contents: "module.exports = require('./engine')", resolveDir: import.meta.dirname },
-  write: false,
   plugins: [
     {
       name: 'picture worker inlined',
@@ -31,14 +39,12 @@ const engine = await build({
 const compileEngine = `
   const Module = require('node:module')
   const engine = new Module(__filename)
-  engine._compile(${JSON.stringify(engine.outputFiles[0]!.text)}, __filename)
+  engine._compile(${JSON.stringify(engine)}, __filename)
   module.exports = engine.exports
 `
 
-await build({
-  ...options,
+const runtime = await bundle({
   entryPoints: ['app/entry.ts'],
-  outfile: 'dist/runtime.cjs',
   // V8 scans the embedded engine 10 ms faster as a plain string
   supported: { 'template-literal': false },
   plugins: [
@@ -51,3 +57,5 @@ await build({
     },
   ],
 })
+mkdirSync('dist', { recursive: true })
+writeFileSync('dist/runtime.cjs', runtime)

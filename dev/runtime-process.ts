@@ -10,10 +10,11 @@ export type Payload = Record<string, unknown>
 export type RuntimeProcess = ReturnType<typeof startRuntimeProcess>
 
 const DIST = resolve(import.meta.dirname, '../dist')
+const WITHOUT_ICU = join(import.meta.dirname, 'without-icu.cjs')
 
 /**
- * Spawns the built runtime as the phone does, with `dev/shell.ts` as its shell. The runtime's folder may be replaced at
- * any time, as by an update; the pairing is kept in `place`, two levels above it.
+ * Spawns the built runtime as the phone does, with `dev/shell.ts` as its shell, on the Node that PHONE_NODE names. The
+ * runtime's folder may be replaced at any time, as by an update; the pairing is kept in `place`, two levels above it.
  */
 export function startRuntimeProcess(
   place: string,
@@ -32,7 +33,8 @@ export function startRuntimeProcess(
   mkdirSync(folder, { recursive: true })
   copyFileSync(join(DIST, 'runtime.cjs'), join(folder, 'runtime.cjs'))
 
-  const child = spawn(process.execPath, [join(folder, 'runtime.cjs')], {
+  const node = process.env.PHONE_NODE || process.execPath
+  const child = spawn(node, ['--require', WITHOUT_ICU, join(folder, 'runtime.cjs')], {
     env: { ...process.env, ...environment, ZODADEZ_CHANNEL: shell },
     stdio: ['pipe', 'pipe', onEngineLog ? 'pipe' : 'inherit'],
   }) as ChildProcessByStdio<Writable, Readable, Readable | null>

@@ -34,6 +34,7 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
   const readings = await guest.hasRead(4)
   expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture])
   expect(readings.at(-1)?.id).toBe(messageId)
+  expect(readings.at(-1)?.message.imageMessage?.jpegThumbnail?.length).toBeGreaterThan(0)
 
   expect([...guest.unreadable, ...host.unreadable, ...service.complaints]).toEqual([])
   await runtime.kill()
