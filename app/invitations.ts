@@ -7,6 +7,7 @@ import type { SentMessages } from './sent-messages'
 import type { Session, Socket } from './session'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
+const NO_IMAGE = 'no image data'
 /** The timeout for an invitation's ack or receipt. The keep-alive has detected a dead connection by then. */
 const ANSWER_WAIT_MS = 70_000
 /** Backpressure: the most invitations in flight without an ack, so a dead connection leaves only these in doubt. */
@@ -76,7 +77,7 @@ export const makeInvitations = ({
   const chooseImage = (payload: Payload) => {
     if (payload.useCachedImage && cachedImage) return cachedImage
     if (payload.imageBase64) return decodeImage(payload)
-    throw new Error('no image data')
+    throw new Error(NO_IMAGE)
   }
 
   return {
@@ -105,12 +106,12 @@ export const makeInvitations = ({
 
     async checkOnWA(payload?: Payload) {
       const socket = ensureConnected()
-      const { phones = [] } = required(payload)
-      const numbers = (phones as unknown[]).map(withoutPlus)
-      const found = await socket.onWhatsApp(...numbers.filter(userPart))
+      const { phones = [] } = required(payload) as { phones?: unknown[] }
+      const found = await socket.onWhatsApp(...phones.map(dialled).filter(userPart))
       if (!found) throw new Error('the service did not answer')
       const registered = new Set(found.filter(({ exists }) => exists).map(({ jid }) => userPart(jid)))
-      return { map: Object.fromEntries(numbers.map(number => [number, registered.has(userPart(number))])) }
+      const map = phones.map(phone => [withoutPlus(phone), registered.has(userPart(dialled(phone)))])
+      return { map: Object.fromEntries(map) }
     },
   }
 }
@@ -124,13 +125,20 @@ const required = (payload: Payload | undefined): Payload => {
 
 const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 
-const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => withoutPlus(phone) + USER_SERVER_JID
+/** Blanks, dashes, dots, brackets, and the invisible direction marks that copying from a right-to-left page leaves. */
+const SEPARATORS = /[\s\-.()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
+
+const dialled = (phone: unknown): string => withoutPlus(String(phone).replace(SEPARATORS, ''))
+
+const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => dialled(phone) + USER_SERVER_JID
 
 const userPart = (text: string): string => text.split(/[@:]/)[0] ?? ''
 
 const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('base64')
 
 const decodeImage = ({ imageBase64, mimeType }: Payload) => {
-  const bytes = Buffer.from(imageBase64 as string, 'base64')
+  // A web page has its pictures as data URLs
+  const bytes = Buffer.from((imageBase64 as string).replace(/^data:[^,]*,/, ''), 'base64')
+  if (!bytes.length) throw new Error(NO_IMAGE)
   return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, digest: sha256(bytes) }
 }

@@ -456,6 +456,25 @@ describe('invitations', () => {
     ])
   })
 
+  it('takes a data URL for a picture, and text without one for none', async () => {
+    const { ask, socket } = await connected()
+    const sent: unknown[] = []
+    socket.answers.sendMessage = (id, _, content) => {
+      sent.push((content as { image: Buffer }).image.toString())
+      socket.ack(id as string)
+    }
+    const NO_PICTURE = { ok: false, error: 'no image data' }
+    const urlOf = (text: string) => `data:image/png;base64,${Buffer.from(text).toString('base64')}`
+    expect(await ask('setImage', { imageBase64: urlOf('cached') })).toEqual({ ok: true })
+    for (const imageBase64 of ['data:,', 'data:image/png;base64,', '=']) {
+      expect(await ask('setImage', { imageBase64 })).toEqual(NO_PICTURE)
+      expect(await ask('sendImage', { phone: 972, imageBase64 })).toEqual(NO_PICTURE)
+    }
+    await ask('sendImage', { phone: 972, useCachedImage: true })
+    await ask('sendImage', { phone: 972, imageBase64: urlOf('own') })
+    expect(sent).toEqual(['cached', 'own'])
+  })
+
   const ORDER = { phone: '972', text: 'hi' }
   const OK = { ok: true, messageId: 'ID1' }
   const REFUSED = { ok: false, error: 'the service refused the message (463)' }
@@ -652,6 +671,34 @@ describe('invitations', () => {
     })
     socket.answers.onWhatsApp = () => undefined
     expect(await ask('checkOnWA', { phones: ['97250'] })).toEqual({ ok: false, error: 'the service did not answer' })
+  })
+
+  it('reaches a number however it is written, and answers under the same writing', async () => {
+    const { ask, socket } = await connected()
+    const jid = '972500000000@s.whatsapp.net'
+    const asked: unknown[] = []
+    socket.answers.onWhatsApp = (...numbers) => {
+      asked.push(...numbers)
+      return [{ jid, exists: true }]
+    }
+    const keys = {
+      '+972 50-000-0000': '972 50-000-0000',
+      '\u200e+972\u00a050\u2011000\u20110000\u202c': '\u200e+972\u00a050\u2011000\u20110000\u202c',
+      '(972) [50].000.0000': '(972) [50].000.0000',
+      '++972500000000': '+972500000000',
+    }
+    expect(await ask('checkOnWA', { phones: Object.keys(keys) })).toEqual({
+      map: Object.fromEntries(Object.values(keys).map(key => [key, !key.startsWith('+')])),
+    })
+    expect(asked).toEqual([...Array(3).fill('972500000000'), '+972500000000'])
+
+    const addressed: unknown[] = []
+    socket.answers.sendMessage = (id, to) => {
+      addressed.push(to)
+      socket.ack(id as string)
+    }
+    for (const phone of Object.keys(keys)) await ask('sendText', { phone, text: 'hi' })
+    expect(addressed).toEqual([jid, jid, jid, `+${jid}`])
   })
 
   it('does nothing without a connected session', async () => {
