@@ -1,5 +1,7 @@
 import { getEventListeners } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fsPromises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -210,6 +212,20 @@ describe('pairing', () => {
     })
     expect(updates()).not.toContain('qr')
     expect(logs().join()).not.toContain('ABCD1234')
+  })
+
+  it('connects no old account in place of the new one when the folder can not be emptied', async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    const remove = vi.spyOn(fsPromises, 'rm').mockRejectedValue(new Error('EPERM'))
+    syncBuiltinESMExports()
+    say('start', { phoneNumber: '972507654321' })
+    await settle()
+    remove.mockRestore()
+    syncBuiltinESMExports()
+    expect(last('start-result')).toEqual({ status: 'failed', error: 'EPERM' })
+    expect(live()).toEqual([])
   })
 
   it('says why there is no code', async () => {

@@ -165,6 +165,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       log('info', `wiped AUTH_DIR for fresh session (hasValidCreds=${hasValidCreds}, phoneMode=${phoneMode})`)
     } catch (error) {
       log('warn', `failed to wipe AUTH_DIR: ${failureText(error)}`)
+      // The session would be the old account's, and guests would be invited from it
+      if (await canResume()) throw error
     }
   }
 
