@@ -110,8 +110,11 @@ const bringOver = (from: string, to: string): void => {
 export const logCredentialsFolder = (folder: CredentialsFolder, log: Log): void => {
   try {
     const files = folder.files()
-    log('info', `AUTH_DIR files: ${JSON.stringify(files)}`)
-    if (!files.includes(CREDS_FILE)) return
+    const named = files.filter(name => name === CREDS_FILE)
+    const others = files.length - named.length
+    // The other names hold the numbers of guests and contacts
+    log('info', `AUTH_DIR files: ${JSON.stringify(named)}${others ? ` and ${others} more` : ''}`)
+    if (!named.length) return
     try {
       const saved = folder.readSaved()
       log('info', `creds.registered=${saved?.registered ?? false} me=${saved?.me ?? false}`)

@@ -129,6 +129,16 @@ describe('start-up', () => {
     expect(existsSync(join(auth, 'pre-key-1.json'))).toBe(false)
   })
 
+  it('tells how many files there are, but not their names, which hold the numbers of guests', () => {
+    const listing = () => boot().logs()[1]
+    write(auth, { 'session-972500000000.0.json': '' })
+    expect(listing()).toBe('AUTH_DIR files: [] and 1 more')
+    write(auth, PAIRED)
+    expect(listing()).toBe('AUTH_DIR files: ["creds.json"] and 1 more')
+    rmSync(join(auth, 'session-972500000000.0.json'))
+    expect(listing()).toBe('AUTH_DIR files: ["creds.json"]')
+  })
+
   it('does not take a pairing for none when it could not be brought over at once', async () => {
     write(legacy, PAIRED)
     mkdirSync(join(auth, 'copy.tmp'), { recursive: true })
