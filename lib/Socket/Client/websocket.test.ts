@@ -56,10 +56,17 @@ test('says why it could not open', async () => {
   const refusing = await listen(createServer())
   refusing.on('upgrade', (_, socket) => socket.end('HTTP/1.1 503 Service Unavailable\r\n\r\n'))
   const silent = await listen(createTcpServer())
+  const trickling = await listen(createServer())
+  trickling.on('upgrade', (_, socket) => {
+    socket.on('error', () => {}).write('HTTP/1.1 101 Switching Protocols\r\nx-slow: ')
+    const trickle = setInterval(() => socket.write('.'), 100)
+    socket.once('close', () => clearInterval(trickle))
+  })
 
   for (const [server, message] of [
     [refusing, 'Unexpected server response: 503'],
     [silent, 'Opening handshake has timed out'],
+    [trickling, 'Opening handshake has timed out'],
   ] as const) {
     const client = clientOf(server)
     client.connect()

@@ -1,3 +1,4 @@
+import type { ClientRequest } from 'node:http'
 import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { settings } from '../../Defaults/settings'
@@ -35,7 +36,13 @@ export class WebSocketClient extends AbstractSocketClient {
     const socketOptions = {
       origin: settings.origin,
       headers: headersByName(options.headers),
-      handshakeTimeout: connectTimeoutMs,
+      // Not `handshakeTimeout`: it limits each silence, so a dying link takes a multiple of it, and a trickle is endless
+      finishRequest(request: ClientRequest, socket: WebSocket) {
+        const giveUp = () => request.destroy(new Error('Opening handshake has timed out'))
+        const timer = connectTimeoutMs ? setTimeout(giveUp, connectTimeoutMs) : undefined
+        for (const end of ['open', 'close']) socket.once(end, () => clearTimeout(timer))
+        request.end()
+      },
       closeTimeout: CLOSE_TIMEOUT_MS,
       agent,
     }
