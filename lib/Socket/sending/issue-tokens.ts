@@ -14,10 +14,11 @@ import { jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { queryAnswered } from '../query-answered'
 import type { ContactTokens, Outgoing } from './outgoing'
-import { answeredInTime, type SendingState } from './state'
+import type { SendingState } from './state'
 
 export async function readContactTokens({ inner, config }: SendingState, jid: string): Promise<ContactTokens> {
-  const storageJid = await answeredInTime(resolveTcTokenJid(jid, inner.signalRepository.lidMapping.getLIDForPN))
+  // The device look-up has asked for the LID already, and a guest may have none
+  const storageJid = await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.knownLIDForPN)
   return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
 }
 

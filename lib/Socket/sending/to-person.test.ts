@@ -147,6 +147,15 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
   },
 )
 
+test('the service is not asked again for the LID of a guest who has none', async () => {
+  const guest = newPerson({ lid: null, devices: 1 })
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  const answer = service.refuse('usync/usync', 503)
+  await socket.sendMessage(guest.pn, { text: 'Do come!' })
+  answer()
+  expect((await guest.hasRead(2)).map(textOf)).toEqual(['Come!', 'Do come!'])
+})
+
 test('a guest whom the service names by LID alone gets the invitation again when asking by LID', async () => {
   const guest = newPerson({ devices: 1 })
   guest.answersByLid = true
