@@ -65,6 +65,8 @@ const refusal = (request: BinaryNode, code: string): BinaryNode => ({
 })
 it.each<[string, (request: BinaryNode) => BinaryNode | undefined, number, string]>([
   ['has lost the file', request => answerOfPhone(request, { result: 2 }), 404, 'by device (NOT_FOUND)'],
+  ['failed', request => answerOfPhone(request, { result: 0 }), 418, 'by device (GENERAL_ERROR)'],
+  ['does not say how it went', request => answerOfPhone(request, { directPath: '/new' }), 404, 'by device ('],
   [
     'names another host',
     request => answerOfPhone(request, { result: 1, directPath: '.org/' }),

@@ -125,7 +125,8 @@ export async function renewMediaLocation(
 
   if (!answer?.media) throw answer?.error ?? new StatusError('The phone gave an empty answer')
   const notification = decryptMediaRetryData(answer.media, mediaKey, key.id ?? '')
-  const result = notification.result ?? ResultType.GENERAL_ERROR
+  // An absent result is not GENERAL_ERROR, although that is 0
+  const result = notification.result ?? -1
   if (result !== ResultType.SUCCESS) {
     throw new StatusError(`Media re-upload failed by device (${ResultType[result]})`, {
       statusCode: getStatusCodeForMediaRetry(result) ?? 404,
