@@ -154,6 +154,7 @@ test('a row is a list in JSON, and its bytes may have older forms', () => {
   const olderForms = row
     .replace('{"type":"Buffer","data":[1,2]}', '{"type":"Buffer","data":"AQI="}')
     .replace('{"type":"Buffer","data":[3]}', '{"0":3}')
+    .replace('{"type":"Buffer","data":[]}', '{}')
     .replace(',"senderMessageKeys":[]', '')
   for (const stored of [row, olderForms]) expect(SenderKeyRecord.deserialize(Buffer.from(stored))).toEqual(record)
   expect(SenderKeyRecord.deserialize(Buffer.from('null')).isEmpty()).toBe(true)

@@ -74,5 +74,7 @@ function readState(stored: StoredState): SenderKeyStateStructure {
 
 function readBytes(stored: unknown = []): Buffer {
   const bytes = BufferJSON.reviver('', stored)
-  return Buffer.from(bytes instanceof Uint8Array || Array.isArray(bytes) ? bytes : (bytes as { data: number[] }).data)
+  if (bytes instanceof Uint8Array || Array.isArray(bytes)) return Buffer.from(bytes)
+  // The index-keyed form of no bytes is `{}`
+  return Buffer.from((bytes as { data?: number[] }).data ?? [])
 }
