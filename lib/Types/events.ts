@@ -121,7 +121,7 @@ export interface BufferedEvents {
   contactUpserts: Map<string, Contact>
   contactUpdates: Map<string, Partial<Contact>>
   messageUpserts: Map<string, { type: UpsertType; message: WAMessage }>
-  /** A message has more than one only when someone other than its author claims to have edited it. */
+  /** A message has more than one only when someone other than its author has edited or revoked it. */
   messageUpdates: Map<string, MessageUpdate[]>
   messageDeletes: Map<string, WAMessageKey>
   messageReactions: Map<string, { key: WAMessageKey; reactions: proto.Reaction[] }>

@@ -36,6 +36,10 @@ const editBy = (participant: string): Emission => [
   'messages.update',
   [{ key: inGroup(participant), update: { message: { editedMessage: { message: { conversation: 'new' } } } } }],
 ]
+const revokeBy = (participant: string): Emission => {
+  const update = { message: null, messageStubType: 1, key: { ...inGroup(participant), id: 'revocation' } }
+  return ['messages.update', [{ key: inGroup(participant), update }]]
+}
 
 describe('what is held becomes one event of each kind', () => {
   test.each<[string, Emission[], EventMap]>([
@@ -110,6 +114,20 @@ describe('what is held becomes one event of each kind', () => {
           type: 'notify',
         },
         'messages.update': editBy('mallory')[1] as ZodadezEventMap['messages.update'],
+      },
+    ],
+    [
+      'a message stays whole when somebody else revokes it, and their word comes by itself',
+      [
+        revokeBy('mallory'),
+        ['messages.upsert', { messages: [message('1', { key: inGroup('alice') })], type: 'append' }],
+        revokeBy('admin'),
+      ],
+      {
+        'messages.upsert': { messages: [message('1', { key: inGroup('alice') })], type: 'append' },
+        'messages.update': ['mallory', 'admin'].flatMap(
+          name => revokeBy(name)[1] as ZodadezEventMap['messages.update'],
+        ),
       },
     ],
     [

@@ -2,7 +2,13 @@ import type { proto } from '../../../ZIZidur'
 import type { Chat, Contact } from '../../Types/chat'
 import type { BufferedEvents, ChatUpdate, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
-import { type MessageUpdate, type WAMessage, type WAMessageKey, WAMessageStatus } from '../../Types/message'
+import {
+  type MessageUpdate,
+  type WAMessage,
+  type WAMessageKey,
+  WAMessageStatus,
+  WAMessageStubType,
+} from '../../Types/message'
 import { trimUndefined } from '../common/generics'
 import { toNumber } from '../common/numbers'
 import {
@@ -172,13 +178,13 @@ const mergeRules: MergeRules = {
       const { key, update } = incoming
       const id = stringifyMessageKey(key)
       const held = data.historySets.messages.get(id) ?? data.messageUpserts.get(id)?.message
-      if (held && !isForeignEdit(incoming, held)) {
+      if (held && !isForeignChange(incoming, held)) {
         Object.assign(held, update)
         if (update.status === WAMessageStatus.READ && !key.fromMe) countAsRead(data, held, logger)
         continue
       }
       const pending = data.messageUpdates.get(id) ?? []
-      const fitting = pending.find(other => !isForeignEdit(incoming, other) && !isForeignEdit(other, incoming))
+      const fitting = pending.find(other => !isForeignChange(incoming, other) && !isForeignChange(other, incoming))
       if (fitting) Object.assign(fitting.update, update)
       else data.messageUpdates.set(id, [...pending, { key, update: { ...update } }])
     }
@@ -319,19 +325,23 @@ function countAsRead({ chatUpdates, chatUpserts }: BufferedEvents, message: WAMe
 
 const authorInChat = ({ fromMe, participant }: WAMessageKey) => (fromMe ? '' : participant || '')
 
-/** An edit names its target by id alone, so in a group anyone could forge an edit of another member's message. */
-const isForeignEdit = ({ key, update }: MessageUpdate, message: { key: WAMessageKey }): boolean =>
-  Boolean(update.message?.editedMessage) && authorInChat(key) !== authorInChat(message.key)
+/**
+ * Edits and revocations name their target by id alone, so in a group anyone could forge one of another member's message.
+ * An admin may revoke it; that is for the application to judge.
+ */
+const isForeignChange = ({ key, update }: MessageUpdate, message: { key: WAMessageKey }): boolean =>
+  (Boolean(update.message?.editedMessage) || update.messageStubType === WAMessageStubType.REVOKE) &&
+  authorInChat(key) !== authorInChat(message.key)
 
 function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: Logger): void {
   const id = stringifyMessageKey(message.key)
   const pending = data.messageUpdates.get(id)
   if (!pending) return
-  for (const { update } of pending.filter(update => !isForeignEdit(update, message))) {
+  for (const { update } of pending.filter(update => !isForeignChange(update, message))) {
     logger.debug('absorbed prior message update in message upsert')
     Object.assign(message, update)
   }
-  const foreign = pending.filter(update => isForeignEdit(update, message))
+  const foreign = pending.filter(update => isForeignChange(update, message))
   if (foreign.length) data.messageUpdates.set(id, foreign)
   else data.messageUpdates.delete(id)
 }
