@@ -97,3 +97,25 @@ it('asks for no app state while the labels are unset', async () => {
   expect(stored('creds').processedHistoryMessages).toHaveLength(1)
   expect(service.received(SYNC)).toEqual([])
 })
+
+it('gets the history that a login has missed at the next one, and with it the tokens that its guests demand', async () => {
+  const anna = service.addAccount({ phone: '972501234567' })
+  const dan = service.addAccount({ phone: '972500000001' })
+  dan.requiresToken = true
+  await runtime.pair(anna)
+  const chat = { id: dan.pn, tcToken: dan.token, tcTokenTimestamp: Math.floor(Date.now() / 1000) }
+  const history = { syncType: proto.HistorySync.HistorySyncType.RECENT, conversations: [chat] }
+  const [host] = service.media.hosts
+  host!.fault = 'stall'
+  await anna.write(anna, { protocolMessage: service.packHistory(history, { asFile: true }) }, { category: 'peer' })
+  await eventually(() => expect(host!.requests).toHaveLength(1))
+  await eventually(() => expect(stored('creds').processedHistoryMessages).toHaveLength(1))
+  await runtime.kill()
+
+  host!.fault = undefined
+  runtime = startRuntimeProcess(place, service.environment)
+  await runtime.event('ready')
+  await eventually(() => expect(readdirSync(join(place, 'wa-auth')).join()).toContain('tctoken-'))
+  expect(await runtime.ask('sendText', { phone: dan.phone, text: 'Come!' })).toMatchObject({ ok: true })
+  expect(service.complaints).toEqual([])
+})

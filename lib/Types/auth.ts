@@ -37,6 +37,14 @@ export interface AccountSettings {
   defaultDisappearingMode?: Pick<proto.Conversation, 'ephemeralExpiration' | 'ephemeralSettingTimestamp'>
 }
 
+/** A history notification from the phone. */
+export interface ProcessedHistoryMessage {
+  key: WAMessageKey
+  messageTimestamp?: number
+  /** Its encoded content, while its file is still to be fetched, and the tries so far. */
+  unfinished?: { message: Uint8Array; tries: number }
+}
+
 /** Everything that identifies this companion device. One live object per socket, merged in place, never copied. */
 export interface AuthenticationCreds {
   noiseKey: CurveKeyPair
@@ -46,7 +54,7 @@ export interface AuthenticationCreds {
   registrationId: number
   /** 32 bytes in base64, shared with the phone through the QR code. */
   advSecretKey: string
-  processedHistoryMessages: { key: WAMessageKey; messageTimestamp?: number }[]
+  processedHistoryMessages: ProcessedHistoryMessage[]
   nextPreKeyId: number
   firstUnuploadedPreKeyId: number
   accountSyncCounter: number

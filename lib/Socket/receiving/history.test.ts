@@ -6,6 +6,7 @@ import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { makeSignalRepository } from '../../Signal'
 import type { WAMessage } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/keys/auth-utils'
+import { linkHost, newAuth } from '../sending/test-host'
 import { logger, memoryStore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 
@@ -49,6 +50,36 @@ test('a new device gets keys and history from the phone, and from nobody else', 
   expect(await auth.keys.get('app-state-sync-key', ['bmV3'])).toMatchObject({ bmV3: key.keyData })
   expect(auth.creds.processedHistoryMessages).toHaveLength(2)
 
+  await socket.end()
+  expect(service.complaints).toEqual([])
+  await service.stop()
+})
+
+test.each([
+  ['refused is asked for at three logins', false, 3],
+  ['gone is asked for once', true, 1],
+])('a history file that is %s, and recorded once', async (_, isGone, tries) => {
+  const service = await startService()
+  const [mediaHost] = service.media.hosts
+  vi.stubEnv('ZODADEZ_MEDIA_HOST', mediaHost!.hostname)
+  const host = service.addAccount({ phone: '4917000001' })
+  const auth = newAuth()
+  const connect = await linkHost(service, host, auth)
+  const history = { syncType: proto.HistorySync.HistorySyncType.RECENT }
+  const protocolMessage = service.packHistory(history, { asFile: true })
+  if (isGone) service.files.clear()
+  else mediaHost!.fault = 'error'
+
+  let socket = await connect()
+  const id = await host.write(host, { protocolMessage }, { category: 'peer' })
+  for (let login = 1; login <= 4; login++) {
+    await eventually(() => expect(mediaHost!.requests).toHaveLength(Math.min(login, tries)))
+    const isOver = { key: expect.objectContaining({ id }), messageTimestamp: expect.any(Number) }
+    if (login >= tries) await eventually(() => expect(auth.creds.processedHistoryMessages).toEqual([isOver]))
+    await socket.end()
+    socket = await connect()
+  }
+  expect(mediaHost!.requests).toHaveLength(tries)
   await socket.end()
   expect(service.complaints).toEqual([])
   await service.stop()

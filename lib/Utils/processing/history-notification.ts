@@ -1,33 +1,54 @@
 import { proto } from '../../../ZIZidur'
+import type { ProcessedHistoryMessage } from '../../Types/auth'
 import type { Chat } from '../../Types/chat'
+import { statusCodeOf } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber } from '../common/numbers'
 import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../keys/tc-token-utils'
 import { untilEnded } from '../media/http-download'
+import { REUPLOAD_REQUIRED_STATUS } from '../media/message-download'
+import { encodeMessage } from '../records/message-plaintext'
 import type { Processing } from './context'
 import { downloadAndProcessHistorySyncNotification } from './history'
 
-/** Downloads the history chunk that the phone announces, stores its mappings and tokens, and emits it. */
+/** At how many logins a file is asked for. */
+const MAX_TRIES = 3
+
+/**
+ * Downloads the history chunk that the phone announces, stores its mappings and tokens, and emits it. The phone
+ * announces it only once, so until its file is in, the credentials keep the notification for the next login.
+ */
 export async function receiveHistory(
   { historySyncNotification: notification }: proto.Message.ProtocolMessage,
-  { message, context }: Processing,
+  processing: Processing,
 ): Promise<void> {
   if (!notification) return
+  const { message, context } = processing
   const { creds, ev, signalRepository, logger, options, ended } = context
   const { syncType, chunkOrder, peerDataRequestSessionId } = notification
   const isOnDemand = syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
-  const earlier = creds.processedHistoryMessages ?? []
-  const isLatest = isOnDemand ? undefined : !earlier.length
-  const { key, messageTimestamp } = message
+  const tried = findUnfinished(processing)
+  // The first one, also when its file comes at a later login
+  const isLatest = isOnDemand ? undefined : creds.processedHistoryMessages?.[0] === tried
   const process = context.shouldProcessHistoryMsg
-  logger.info({ syncType, chunkOrder, process, id: key.id, isLatest }, 'got history notification')
+  logger.info({ syncType, chunkOrder, process, id: message.key.id, isLatest }, 'got history notification')
   if (!process) return
 
   if (!isOnDemand) {
-    const processed = { key, messageTimestamp: toNumber(messageTimestamp) }
-    ev.emit('creds.update', { processedHistoryMessages: [...earlier, processed] })
+    // Counted beforehand: a file that ends the process must not do so at every login
+    const tries = (tried?.unfinished?.tries ?? 0) + 1
+    const isTriedAgain = !notification.initialHistBootstrapInlinePayload?.length && tries < MAX_TRIES
+    record(processing, isTriedAgain ? { message: encodeMessage(message.message!), tries } : undefined)
   }
-  const history = await downloadAndProcessHistorySyncNotification(notification, untilEnded(options, ended), logger)
+  const finish = () => findUnfinished(processing) && record(processing)
+  const history = await downloadAndProcessHistorySyncNotification(
+    notification,
+    untilEnded(options, ended),
+    logger,
+  ).catch(error => {
+    if (REUPLOAD_REQUIRED_STATUS.includes(statusCodeOf(error) ?? 0)) finish()
+    throw error
+  })
   // The account may have been wiped meanwhile
   ended.throwIfAborted()
 
@@ -46,6 +67,25 @@ export async function receiveHistory(
     logger.warn({ err }, 'failed to store tctokens from history sync')
   }
   ev.emit('messaging-history.set', { ...history, isLatest, chunkOrder, peerDataRequestSessionId })
+  finish()
+}
+
+/** The notification's record, if an earlier login has not got its file. */
+const findUnfinished = ({ message: { key }, context: { creds } }: Processing) =>
+  creds.processedHistoryMessages?.find(({ key: { id }, unfinished }) => unfinished && id === key.id)
+
+/** Records the notification as processed, once: an unfinished record of it is replaced. */
+function record(processing: Processing, unfinished?: ProcessedHistoryMessage['unfinished']): void {
+  const { key, messageTimestamp } = processing.message
+  const { creds, ev } = processing.context
+  const processed = { key, messageTimestamp: toNumber(messageTimestamp), ...(unfinished && { unfinished }) }
+  const records = creds.processedHistoryMessages ?? []
+  const earlier = findUnfinished(processing)
+  ev.emit('creds.update', {
+    processedHistoryMessages: earlier
+      ? records.map(other => (other === earlier ? processed : other))
+      : [...records, processed],
+  })
 }
 
 /** A new device gets its trusted-contact tokens from the history's chats. Newer stored ones are kept. */

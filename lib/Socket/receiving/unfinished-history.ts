@@ -1,0 +1,20 @@
+import { proto } from '../../../ZIZidur'
+import type { ReceivingState } from './state'
+
+/**
+ * Once the offline queue has been delivered, processes the history notifications whose files earlier logins have not
+ * got. That takes no message mutex: a slow download would hold up all messages.
+ */
+export function takeUpHistory({ inner, config }: ReceivingState): void {
+  inner.ev.on('connection.update', async ({ receivedPendingNotifications }) => {
+    if (!receivedPendingNotifications) return
+    for (const { unfinished, ...message } of inner.authState.creds.processedHistoryMessages ?? []) {
+      if (!unfinished || inner.ended.aborted) continue
+      try {
+        await inner.upsertMessage({ ...message, message: proto.Message.decode(unfinished.message) }, 'append')
+      } catch (error) {
+        config.logger.error({ error, id: message.key.id }, 'error in taking up history')
+      }
+    }
+  })
+}
