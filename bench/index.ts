@@ -6,6 +6,7 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import findPhoneNode from '../dev/phone-node'
 import type { Measurement } from './measure'
 
 const notSubjects = ['index.ts', 'measure.ts', 'party.ts', 'watch.ts']
@@ -20,6 +21,7 @@ const allSubjects = () =>
     .map(name => basename(name, '.ts'))
 
 function runEach(subjects: string[]): boolean {
+  findPhoneNode()
   const runtime = [...process.execArgv, fileURLToPath(import.meta.url), IN_PROCESS]
   const failed = subjects.filter(subject => {
     const options = { stdio: 'inherit', timeout: TIME_LIMIT_MS, killSignal: 'SIGKILL' } as const

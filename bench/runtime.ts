@@ -25,7 +25,7 @@ function bootRatio(place: string): Promise<number> {
   const shell = join(place, 'exits-at-boot.cjs')
   writeFileSync(shell, `exports.channel = { on() {}, send: name => name === 'boot' && process.exit() }`)
   const run = (...args: string[]) =>
-    execFileSync(process.execPath, args, { env: { ...process.env, ZODADEZ_CHANNEL: shell } })
+    execFileSync(process.env.PHONE_NODE!, args, { env: { ...process.env, ZODADEZ_CHANNEL: shell } })
   // Nested, because the runtime keeps its credentials two levels above its own folder
   const runtime = join(place, 'app', 'boot', 'runtime.cjs')
   mkdirSync(dirname(runtime), { recursive: true })
@@ -38,7 +38,7 @@ function bootRatio(place: string): Promise<number> {
 
 async function megabytesAfterOpen(place: string): Promise<number> {
   const service = await startService()
-  const bare = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'])
+  const bare = spawn(process.env.PHONE_NODE!, ['-e', 'setTimeout(() => {}, 60_000)'])
   const runtime = startRuntimeProcess(place, service.environment)
   try {
     await runtime.event('boot')
