@@ -55,32 +55,62 @@ test('a new device gets keys and history from the phone, and from nobody else', 
   await service.stop()
 })
 
-test.each([
-  ['refused is asked for at three logins', false, 3],
-  ['gone is asked for once', true, 1],
-])('a history file that is %s, and recorded once', async (_, isGone, tries) => {
+/** Links a host, and has the phone announce a history file that lies on this media host. */
+async function linkWithHistory() {
   const service = await startService()
-  const [mediaHost] = service.media.hosts
-  vi.stubEnv('ZODADEZ_MEDIA_HOST', mediaHost!.hostname)
+  const mediaHost = service.media.hosts[0]!
+  vi.stubEnv('ZODADEZ_MEDIA_HOST', mediaHost.hostname)
   const host = service.addAccount({ phone: '4917000001' })
   const auth = newAuth()
   const connect = await linkHost(service, host, auth)
   const history = { syncType: proto.HistorySync.HistorySyncType.RECENT }
   const protocolMessage = service.packHistory(history, { asFile: true })
+  const announce = () => host.write(host, { protocolMessage }, { category: 'peer' })
+  const isAskedFor = (times: number) => eventually(() => expect(mediaHost.requests).toHaveLength(times))
+  return { service, mediaHost, host, auth, connect, announce, isAskedFor }
+}
+
+test.each([
+  ['refused is asked for at three logins', false, 3],
+  ['gone is asked for once', true, 1],
+])('a history file that is %s, and recorded once', async (_, isGone, tries) => {
+  const { service, mediaHost, auth, connect, announce, isAskedFor } = await linkWithHistory()
   if (isGone) service.files.clear()
-  else mediaHost!.fault = 'error'
+  else mediaHost.fault = 'error'
 
   let socket = await connect()
-  const id = await host.write(host, { protocolMessage }, { category: 'peer' })
+  const id = await announce()
   for (let login = 1; login <= 4; login++) {
-    await eventually(() => expect(mediaHost!.requests).toHaveLength(Math.min(login, tries)))
+    await isAskedFor(Math.min(login, tries))
     const isOver = { key: expect.objectContaining({ id }), messageTimestamp: expect.any(Number) }
     if (login >= tries) await eventually(() => expect(auth.creds.processedHistoryMessages).toEqual([isOver]))
     await socket.end()
     socket = await connect()
   }
-  expect(mediaHost!.requests).toHaveLength(tries)
+  expect(mediaHost.requests).toHaveLength(tries)
   await socket.end()
   expect(service.complaints).toEqual([])
+  await service.stop()
+})
+
+test('history is asked for once a login, also out of the offline queue, and holds up no message the second time', async () => {
+  const { service, mediaHost, host, auth, connect, announce, isAskedFor } = await linkWithHistory()
+  const guest = service.addAccount({ phone: '4917000002' })
+  mediaHost.fault = 'stall'
+  await announce()
+  const first = await connect()
+  await isAskedFor(1)
+  // The end of a long offline queue comes while the file is still on its way
+  first.ev.emit('connection.update', { receivedPendingNotifications: true })
+  expect(auth.creds.processedHistoryMessages).toMatchObject([{ unfinished: { tries: 1 } }])
+  await first.end()
+
+  const second = await connect()
+  await isAskedFor(2)
+  const heard = new Promise(done => second.ev.on('messages.upsert', ({ messages }) => done(messages[0]?.message)))
+  await guest.write(host, { conversation: 'Yes' })
+  expect(await heard).toMatchObject({ conversation: 'Yes' })
+  await second.end()
+  expect(mediaHost.requests).toHaveLength(2)
   await service.stop()
 })

@@ -6,10 +6,15 @@ import type { ReceivingState } from './state'
  * got. That takes no message mutex: a slow download would hold up all messages.
  */
 export function takeUpHistory({ inner, config }: ReceivingState): void {
+  const { creds } = inner.authState
+  const records = creds.processedHistoryMessages ?? []
   inner.ev.on('connection.update', async ({ receivedPendingNotifications }) => {
     if (!receivedPendingNotifications) return
-    for (const { unfinished, ...message } of inner.authState.creds.processedHistoryMessages ?? []) {
-      if (!unfinished || inner.ended.aborted) continue
+    for (const record of records) {
+      const { unfinished, ...message } = record
+      // Each try replaces the record
+      const isUntouched = creds.processedHistoryMessages.includes(record)
+      if (!unfinished || !isUntouched || inner.ended.aborted) continue
       try {
         await inner.upsertMessage({ ...message, message: proto.Message.decode(unfinished.message) }, 'append')
       } catch (error) {
