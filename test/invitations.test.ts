@@ -29,12 +29,15 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
 
   const picture = PNG.sync.write(new PNG({ width: 64, height: 48 }))
   runtime.command('setImage', { imageBase64: picture.toString('base64'), mimeType: 'image/png' })
-  const { ok, messageId } = await runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', useCachedImage: true })
+  const sendPicture = () => runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', useCachedImage: true })
+  expect(await sendPicture()).toMatchObject({ ok: true })
+  const { ok, messageId } = await sendPicture()
   expect(ok).toBe(true)
-  const readings = await guest.hasRead(4)
-  expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture])
+  const readings = await guest.hasRead(6)
+  expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture, picture, picture])
   expect(readings.at(-1)?.id).toBe(messageId)
   expect(readings.at(-1)?.message.imageMessage?.jpegThumbnail?.length).toBeGreaterThan(0)
+  expect(service.media.hosts[0]?.connections).toBe(1)
 
   expect([...guest.unreadable, ...host.unreadable, ...service.complaints]).toEqual([])
   await runtime.kill()

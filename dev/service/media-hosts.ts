@@ -16,6 +16,8 @@ export interface MediaHost {
   slowUntil?: Promise<unknown>
   /** The method and URL of each request so far. */
   requests: string[]
+  /** How many connections have been opened to it. */
+  connections: number
 }
 
 /** Starts the HTTPS hosts that `media_conn` lists. They all serve the same files. */
@@ -24,11 +26,12 @@ export async function startMediaHosts(files: Map<string, Buffer>, count: number,
   const credentials = new Set<string>()
 
   async function start() {
-    const host: MediaHost = { hostname: '', requests: [] }
+    const host: MediaHost = { hostname: '', requests: [], connections: 0 }
     const server = createServer({ key, cert: certificate }, (request, response) => {
       host.requests.push(`${request.method} ${request.url}`)
       answer(request, response, host).catch(() => response.destroy())
     })
+    server.on('secureConnection', () => host.connections++)
     server.listen(0, '127.0.0.1')
     await once(server, 'listening')
     host.hostname = `127.0.0.1:${(server.address() as AddressInfo).port}`
