@@ -1,5 +1,9 @@
 /** All heavy imports, in one module that the runtime loads lazily: at the first session start, not at boot. */
+import https from 'node:https'
 import pino from 'pino'
+
+// As Node 20 has it. That of Node 18 would open a new connection for each picture
+https.globalAgent = new https.Agent({ keepAlive: true, scheduling: 'lifo', timeout: 5000 })
 
 export {
   Browsers,

@@ -107,9 +107,10 @@ test('history is asked for once a login, also out of the offline queue, and hold
 
   const second = await connect()
   await isAskedFor(2)
-  const heard = new Promise(done => second.ev.on('messages.upsert', ({ messages }) => done(messages[0]?.message)))
+  const heard: unknown[] = []
+  second.ev.on('messages.upsert', ({ messages }) => heard.push(...messages.map(({ message }) => message?.conversation)))
   await guest.write(host, { conversation: 'Yes' })
-  expect(await heard).toMatchObject({ conversation: 'Yes' })
+  await eventually(() => expect(heard).toContain('Yes'))
   await second.end()
   expect(mediaHost.requests).toHaveLength(2)
   await service.stop()

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import { Agent, request as httpsRequest } from 'node:https'
+import { type Agent, request as httpsRequest } from 'node:https'
 import { pipeline } from 'node:stream/promises'
 import { LRUCache } from 'lru-cache'
 import { MEDIA_PATH_MAP } from '../../Defaults/media'
@@ -177,16 +177,13 @@ export async function uploadWithFetch(upload: Upload): Promise<UploadReply | und
   }
 }
 
-/** Like the global agent of Node 20. That of Node 18 opens a new connection for each file. */
-const keepAlive = new Agent({ keepAlive: true, scheduling: 'lifo', timeout: 5000 })
-
 async function post(upload: Upload): Promise<{ statusCode?: number; location?: string; text: string }> {
   const { url, filePath, headers, agent, signal } = upload
   const { size } = await stat(filePath)
   const request = httpsRequest(url, {
     method: 'POST',
     headers: { ...Object.fromEntries(new Headers(headers)), 'content-length': size },
-    agent: !agent || isDispatcher(agent) ? keepAlive : agent,
+    agent: isDispatcher(agent) ? undefined : agent,
     signal,
   })
   // Not Node's socket timeout, which takes twice as long to fire when a connection stalls in mid-write
