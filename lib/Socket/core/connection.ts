@@ -34,7 +34,7 @@ export interface Connection {
   /** Settles when all data received so far has been decoded and routed. */
   reading: Promise<void>
   unreadBytes: number
-  lastReceived: number | undefined
+  lastReceived: number
   /** The service's clock minus ours. */
   serverTimeOffsetMs: number
   qrTimer: NodeJS.Timeout | undefined

@@ -175,7 +175,7 @@ test.each<[string, number, (connection: Connection) => void]>([
   await expectNothingLeft(socket)
 })
 
-test('ends when the upgrade is refused, the hello is not written or not answered, or the service falls silent', async () => {
+test('ends when the upgrade is refused, or the hello is not written or not answered', async () => {
   const auth = await pair()
   service.refuseConnections(503)
   const refused = connect(auth)
@@ -201,18 +201,36 @@ test('ends when the upgrade is refused, the hello is not written or not answered
   await vi.advanceTimersByTimeAsync(20_000)
   expect(await unanswered.closed).toMatchObject({ message: 'Timed Out', output: { statusCode: 408 } })
   await expectNothingLeft(unanswered.socket)
+})
 
-  const deaf = connect(auth)
-  await deaf.open
-  // A dead link answers no close frame either, and the fake clock stops after the last tick
+test.each([
+  ['', 0],
+  [', also when the clock is set back', 3_600_000],
+])('gives up a dead link%s', async (_, setBackMs) => {
+  const { socket, open, closed, updates } = connect(await pair())
+  await open
+  // A dead link answers no close frame either, and the fake clock stops after the grace period
   const deadLink = service.connection!
   deadLink.socket.pause()
+  vi.setSystemTime(Date.now() - setBackMs)
   await vi.advanceTimersByTimeAsync(30_000)
-  expect(deaf.updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
-  await vi.advanceTimersByTimeAsync(30_000)
-  expect(await deaf.closed).toMatchObject({ message: 'Connection was lost', output: { statusCode: 408 } })
+  expect(updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
+  await vi.advanceTimersByTimeAsync(35_000)
+  expect(await closed).toMatchObject({ message: 'Connection was lost', output: { statusCode: 408 } })
   deadLink.cut()
-  await expectNothingLeft(deaf.socket)
+  await expectNothingLeft(socket)
+})
+
+test('keeps a link that was silent only because the process was stopped', async () => {
+  const { socket, open, updates } = connect(await pair())
+  await open
+  vi.setSystemTime(Date.now() + 60_000)
+  const answered = new Promise(resolve => socket.ws.once('frame', resolve))
+  await vi.advanceTimersByTimeAsync(30_000)
+  await answered
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
+  await socket.end()
 })
 
 test('a stanza is judged by its own write, not by its neighbours or the end of the socket', async () => {

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../../Utils/common/timing'
+import { pause } from '../../Utils/common/waiting'
 import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/connection/disconnect-codes'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
@@ -74,16 +75,28 @@ export const loginFailure = ({ attrs }: BinaryNode): StatusError =>
 export function startKeepAliveRequest(connection: Connection): void {
   const { signal } = connection.ending
   if (signal.aborted) return
-  const timer = setInterval(() => keepAlive(connection), connection.config.keepAliveIntervalMs)
+  const timer = setInterval(() => {
+    void detectLoss(connection)
+    void keepAlive(connection)
+  }, connection.config.keepAliveIntervalMs)
   signal.addEventListener('abort', () => clearInterval(timer))
 }
 
+/**
+ * Judges a silent link by whether this interval's ping is answered in the grace period: Android may have stopped the
+ * process, and then nobody has pinged, and what has arrived is still unread.
+ */
+async function detectLoss(connection: Connection): Promise<void> {
+  const { config, ending, lastReceived } = connection
+  const silence = Date.now() - lastReceived
+  // Negative after the clock was set back
+  if (silence >= 0 && silence <= config.keepAliveIntervalMs) return
+  if (!(await pause(KEEP_ALIVE_GRACE_MS, ending.signal)) || connection.lastReceived !== lastReceived) return
+  await endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
+}
+
 async function keepAlive(connection: Connection): Promise<void> {
-  const { ws, logger, config, ending } = connection
-  connection.lastReceived ??= Date.now()
-  if (Date.now() - connection.lastReceived > config.keepAliveIntervalMs + KEEP_ALIVE_GRACE_MS) {
-    return endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
-  }
+  const { ws, logger, ending } = connection
   if (!ws.isOpen) return logger.warn('keep alive called when WS not open')
 
   const ping: BinaryNode = {

@@ -58,7 +58,7 @@ export function openConnection(config: SocketConfig): Connection {
     handshake: Promise.resolve(),
     reading: Promise.resolve(),
     unreadBytes: 0,
-    lastReceived: undefined,
+    lastReceived: Date.now(),
     serverTimeOffsetMs: 0,
     qrTimer: undefined,
     holdsBacklog: false,
