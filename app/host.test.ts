@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -8,7 +8,10 @@ import { setupWritableTmpDir } from './host'
 it("keeps the engine's temporary files in the runtime's folder, also where Node ignores the variables", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'runtime-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'tmp'))
+  writeFileSync(join(folder, 'tmp', 'left-by-a-killed-process'), '')
   setupWritableTmpDir(folder)
+  expect(readdirSync(join(folder, 'tmp'))).toEqual([])
   for (const name of ['TMPDIR', 'TMP', 'TEMP']) {
     expect(process.env[name]).toBe(join(folder, 'tmp'))
     vi.stubEnv(name, undefined)

@@ -1,5 +1,5 @@
 import { webcrypto } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import { join } from 'node:path'
@@ -19,9 +19,17 @@ export const installCrashGuards = (channel: Channel): void => {
   process.on('unhandledRejection', reason => report('unhandledRejection', reason))
 }
 
-/** Media is encrypted through temporary files, and the phone's default temp directory is not writable. */
+/**
+ * Media is encrypted through temporary files, and the phone's default temp directory is not writable. What a killed
+ * process has left in the runtime's own is removed.
+ */
 export const setupWritableTmpDir = (runtimeFolder: string): void => {
   const folder = join(runtimeFolder, 'tmp')
+  try {
+    rmSync(folder, { recursive: true, force: true })
+  } catch {
+    // What can't be removed is not in the way.
+  }
   try {
     mkdirSync(folder, { recursive: true })
   } catch {
