@@ -1,6 +1,9 @@
 /** All heavy imports, in one module that the runtime loads lazily: at the first session start, not at boot. */
+import { ADDRCONFIG, getDefaultResultOrder, setDefaultResultOrder } from 'node:dns'
+import { lookup } from 'node:dns/promises'
 import https from 'node:https'
 import pino from 'pino'
+import { settings } from '../lib'
 
 // As Node 20 has it. That of Node 18 would open a new connection for each picture
 https.globalAgent = new https.Agent({ keepAlive: true, scheduling: 'lifo', timeout: 5000 })
@@ -26,6 +29,18 @@ export const makeEngineLogger = () =>
 export const renderQR = async (text: string): Promise<string> => {
   const { toDataURL } = await import('qrcode')
   return toDataURL(text, { width: 320.01, margin: 1 })
+}
+
+/**
+ * Node 18 tries only the first address of a host, and on many a home network IPv6 leads nowhere. So IPv4 comes first,
+ * unless the phone has none or has just failed to reach the service that way. For each start, since networks change.
+ */
+export const orderAddresses = async (hasFailed: boolean): Promise<void> => {
+  if (!process.version.startsWith('v18.')) return
+  const { hostname } = new URL(settings.chatUrl)
+  const hasIPv4 = await lookup(hostname, { family: 4, hints: ADDRCONFIG }).then(Boolean, () => false)
+  const isDeadEnd = hasFailed && getDefaultResultOrder() === 'ipv4first'
+  setDefaultResultOrder(hasIPv4 && !isDeadEnd ? 'ipv4first' : 'verbatim')
 }
 
 export type Engine = typeof import('./engine')

@@ -49,6 +49,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   let connectedNumber: string | undefined
   let held: Held | undefined
   let pendingStart: NodeJS.Timeout | undefined
+  /** The last socket closed before the service had accepted it. */
+  let wasUnreachable = false
   /** A generation counter, bumped by each start and stop. A start checks it after awaiting, so the latest call wins. */
   let turn = 0
   /** A promise chain that serialises work on the folder, and the socket shutdowns that must precede it. */
@@ -118,6 +120,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         await prepareFolder(digits !== '', Boolean(options.skipWipe))
         return gate.guard(await engine.useMultiFileAuthState(folder.path))
       })
+      await engine.orderAddresses(wasUnreachable)
       const { version } = await engine.fetchLatestZodadezVersion()
       if (!auth || superseded()) return { status: currentStatus }
 
@@ -222,6 +225,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
   const onClose = async (engine: Engine, session: Held, error: Error | undefined) => {
     session.qr = undefined
+    wasUnreachable = currentStatus === 'connecting'
     const code = engine.statusCodeOf(error)
     const reason = error ? { error: error.message } : {}
 

@@ -94,6 +94,7 @@ export const scriptedEngine = () => {
     getBinaryNodeChildren,
     statusCodeOf: (error?: { code?: number }) => error?.code,
     fetchLatestZodadezVersion: async () => ({ version: [2, 3000, 1] }),
+    orderAddresses: async () => {},
     makeEngineLogger: () => undefined,
     renderQR: async (text: string) => `data:${text}`,
     makeWASocket(config: ScriptedSocket['config']) {
