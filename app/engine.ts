@@ -5,8 +5,9 @@ import https from 'node:https'
 import pino from 'pino'
 import { settings } from '../lib'
 
-// As Node 20 has it. That of Node 18 would open a new connection for each picture
-https.globalAgent = new https.Agent({ keepAlive: true, scheduling: 'lifo', timeout: 5000 })
+// Node 18's own would open a new connection for each picture. An idle one ends before the session reconnects: if the
+// network has changed, it is dead, and a picture sent into it would hold up the others
+https.globalAgent = new https.Agent({ keepAlive: true, scheduling: 'lifo', timeout: 4000 })
 
 export {
   Browsers,
