@@ -158,7 +158,13 @@ type Index = ReturnType<typeof makeIndex>
 
 /** One direction of the mapping, with an LRU cache. A read says nothing about the reverse, which may have changed. */
 function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => string) {
-  const cache = new LRUCache<string, string>({ max: 20_000, ttl: 3 * TimeMs.Day, updateAgeOnGet: true })
+  const cache = new LRUCache<string, string>({
+    // Unlike `max`, this preallocates nothing: a phone without network makes 15 sockets a minute
+    maxSize: 20_000,
+    sizeCalculation: () => 1,
+    ttl: 3 * TimeMs.Day,
+    updateAgeOnGet: true,
+  })
 
   async function find(users: string[]): Promise<Map<string, string>> {
     const found = new Map<string, string>()

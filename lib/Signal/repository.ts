@@ -22,7 +22,11 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
   const lidMapping = new LIDMappingStore(keys, logger, pnToLIDFunc)
   const storage = makeSignalStorage(auth, logger)
   const identityStorage = withIdentities(storage, keys, logger)
-  const rows: SessionRows = { keys, lidMapping, migratedSessionCache: new LRUCache({ max: 10_000 }) }
+  const rows: SessionRows = {
+    keys,
+    lidMapping,
+    migratedSessionCache: new LRUCache({ maxSize: 10_000, sizeCalculation: () => 1 }),
+  }
 
   async function findRecord(jid: string): Promise<SessionRecord | null> {
     const record = await storage.loadSession(await sessionRowOf(rows, jid))
