@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { eventually } from '../../../dev/eventually'
-import { startService } from '../../../dev/service'
+import { type Service, startService } from '../../../dev/service'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { makeSignalRepository } from '../../Signal'
@@ -113,5 +113,31 @@ test('history is asked for once a login, also out of the offline queue, and hold
   await eventually(() => expect(heard).toContain('Yes'))
   await second.end()
   expect(mediaHost.requests).toHaveLength(2)
+  await service.stop()
+})
+
+test.each([
+  ['is refused', (service: Service, lookUp: string) => service.refuse(lookUp, 500, { times: 1 })],
+  ['is cut off', (service: Service, lookUp: string) => service.cut(lookUp)],
+])('the tokens of a chunk serve its guests also when the look-up of their LIDs %s', async (_, fail) => {
+  const service = await startService()
+  const host = service.addAccount({ phone: '4917000001' })
+  const guest = service.addAccount({ phone: '4917000002' })
+  guest.requiresToken = true
+  const auth = newAuth()
+  const connect = await linkHost(service, host, auth)
+  const first = await connect()
+  fail(service, 'usync/usync')
+  const chat = { id: guest.pn, tcToken: guest.token, tcTokenTimestamp: Math.floor(Date.now() / 1000) }
+  const history = { syncType: proto.HistorySync.HistorySyncType.RECENT, conversations: [chat] }
+  await host.write(host, { protocolMessage: service.packHistory(history) }, { category: 'peer' })
+  await eventually(async () => expect(await auth.keys.get('tctoken', [guest.pn])).toHaveProperty([guest.pn, 'token']))
+  await first.end()
+
+  const socket = await connect()
+  await socket.sendMessage(guest.pn, { text: 'Come!' })
+  expect(await guest.hasRead(1)).toHaveLength(1)
+  await socket.end()
+  expect(service.complaints).toEqual([])
   await service.stop()
 })

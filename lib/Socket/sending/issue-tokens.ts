@@ -1,10 +1,9 @@
 import { unixTimestampSeconds } from '../../Utils/common/numbers'
 import {
   buildMergedTcTokenIndexWrite,
+  findTcToken,
   isRegularUser,
-  readTcToken,
   resolveIssuanceJid,
-  resolveTcTokenJid,
   shouldSendNewTcToken,
   storeTcTokensFromIqResult,
   withTcTokens,
@@ -16,11 +15,9 @@ import { queryAnswered } from '../query-answered'
 import type { ContactTokens, Outgoing } from './outgoing'
 import type { SendingState } from './state'
 
-export async function readContactTokens({ inner, config }: SendingState, jid: string): Promise<ContactTokens> {
-  // The device look-up has asked for the LID already, and a guest may have none
-  const storageJid = await resolveTcTokenJid(jid, inner.signalRepository.lidMapping.knownLIDForPN)
-  return { storageJid, row: await readTcToken(inner.authState.keys, storageJid, config.logger) }
-}
+/** The device look-up has asked for the LID already, and a guest may have none. */
+export const readContactTokens = ({ inner, config }: SendingState, jid: string): Promise<ContactTokens> =>
+  findTcToken(inner.authState.keys, jid, inner.signalRepository.lidMapping.knownLIDForPN, config.logger)
 
 /** Issues our tctoken to these contacts. The reply may carry theirs. */
 export const issuePrivacyTokens = (

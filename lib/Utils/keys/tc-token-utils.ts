@@ -81,6 +81,15 @@ export const readTcToken = (
     return rest
   })
 
+/** A contact's row and its JID. Without a token there, one counts that came under the PN before the LID was known. */
+export async function findTcToken(keys: TransactionalKeyStore, jid: string, getLIDForPN: GetLIDForPN, logger?: Logger) {
+  const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
+  const row = await readTcToken(keys, storageJid, logger)
+  if (row?.token?.length || storageJid === jid) return { storageJid, row }
+  const earlier = await readTcToken(keys, jid, logger)
+  return { storageJid, row: earlier?.token?.length ? { ...earlier, ...row, token: earlier.token } : row }
+}
+
 /** Appends the contact's token, if there is a valid one, to `baseContent` in place. `undefined` if that stays empty. */
 export async function buildTcTokenFromJid(options: {
   authState: { keys: TransactionalKeyStore }
@@ -90,7 +99,7 @@ export async function buildTcTokenFromJid(options: {
 }): Promise<BinaryNode[] | undefined> {
   const { authState, jid, baseContent = [], getLIDForPN } = options
   try {
-    const row = await readTcToken(authState.keys, await resolveTcTokenJid(jid, getLIDForPN))
+    const { row } = await findTcToken(authState.keys, jid, getLIDForPN)
     if (row?.token.length) baseContent.push({ tag: 'tctoken', attrs: {}, content: row.token })
   } catch {
     // The token is optional: the stanza is sent without it.

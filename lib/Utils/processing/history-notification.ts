@@ -102,9 +102,10 @@ async function storeTcTokensFromHistorySync(
   })
   if (!found.length) return
 
-  // One batched lookup, since it may query the service
+  // One batched lookup, since it may query the service. If that fails, the tokens are stored under the PNs
   const pns = found.map(({ jid }) => jid).filter(jid => !isLidUser(jid))
-  const lids = new Map((await signalRepository.lidMapping.getLIDsForPNs(pns))?.map(({ pn, lid }) => [pn, lid]))
+  const mappings = await signalRepository.lidMapping.getLIDsForPNs(pns).catch(() => null)
+  const lids = new Map(mappings?.map(({ pn, lid }) => [pn, lid]))
   const candidates = found.map(({ jid, ...token }) => ({ ...token, storageJid: lids.get(jid) ?? jid }))
 
   await withTcTokens(keyStore, async () => {
