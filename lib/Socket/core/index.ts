@@ -45,12 +45,14 @@ export function makeSocket(config: SocketConfig) {
     generateMessageTag: own(generateMessageTag),
     sendRawMessage: own(sendRawMessage),
     sendNode: own(sendNode),
+    /** The next stanza with this id, such as the ack of a message; `undefined` after the timeout, 60 s by default. */
     waitForMessage: own(waitForMessage),
     query: own(query),
     onUnexpectedError,
 
     /** Aborted when the socket ends: timers, retries and queued work of every layer stop with it. */
     ended: ending.signal,
+    /** Closes the connection and stops all that belongs to this socket. The device stays linked. */
     end: own(end),
     registerSocketEndHandler(handler: EndHandler): void {
       endHandlers.push(handler)
@@ -58,7 +60,9 @@ export function makeSocket(config: SocketConfig) {
     waitForSocketOpen: own(waitForSocketOpen),
     waitForConnectionUpdate: bindWaitForConnectionUpdate(ev),
 
+    /** Starts pairing by code. Returns the eight characters to type on the phone with this number. */
     requestPairingCode: own(requestPairingCode),
+    /** Unlinks this device and ends the socket. Deleting the credentials is left to the caller. */
     logout: own(logout),
 
     getAvailablePreKeysOnServer: own(getAvailablePreKeysOnServer),
@@ -72,6 +76,7 @@ export function makeSocket(config: SocketConfig) {
     sendUnifiedSession: own(sendUnifiedSession),
 
     executeUSyncQuery: own(executeUSyncQuery),
+    /** Which of these phone numbers have an account: the others are left out. `undefined` if no answer comes. */
     onWhatsApp: own(onWhatsApp),
     fetchAccountReachoutTimelock: own(fetchAccountReachoutTimelock),
     fetchNewChatMessageCap: own(fetchNewChatMessageCap),

@@ -55,6 +55,7 @@ export function makeMessagesSocket(given: SocketConfig) {
     devicesMutex,
     messageRetryManager,
 
+    /** Builds, encrypts and sends a message. Resolves when it is written, before the service's ack. */
     sendMessage: own(sendMessage),
     relayMessage: own(relayMessage),
     createParticipantNodes: own(createParticipantNodes),
