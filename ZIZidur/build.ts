@@ -1,6 +1,6 @@
 /**
  * Compiles the `*.proto` files into the schema table that the codec reads, and its TypeScript declarations. Runs on
- * every `npm install`.
+ * every `npm install`, and before each check and build.
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -53,6 +53,8 @@ const runtime = await bundle({
       setup({ onResolve, onLoad }) {
         onResolve({ filter: /^\.\/engine$/ }, ({ path }) => ({ path, namespace: 'text' }))
         onLoad({ filter: /./, namespace: 'text' }, () => ({ contents: compileEngine }))
+        // Imports of types are gone by now. One value would bundle the engine a second time, as code
+        onResolve({ filter: /^\.\.\/lib/ }, () => ({ errors: [{ text: 'Import this value through ./engine' }] }))
       },
     },
   ],

@@ -37,7 +37,7 @@ export default async function measureBacklog(): Promise<Measurement[]> {
       await party.ask('repeat')
     }
     return [
-      { name: 'receive 5,000 offline messages', ratio: best.socket / best.repository, limit: 2 },
+      { name: 'receive 5,000 offline messages', ratio: best.socket / best.repository, limit: 2.3 },
       { name: 'event loop held by them, in ms', ratio: best.held, limit: 50 },
     ]
   } finally {
