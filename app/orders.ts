@@ -102,7 +102,10 @@ export const waitForAnswer = (order: Order, socketEnded: AbortSignal, ms: number
       order.onAnswer = undefined
       resolve()
     }
-    const timer = setTimeout(stop, ms)
+    // The last second by itself: when Android has stopped the process for long, the answer is read in it
+    let timer = setTimeout(() => {
+      timer = setTimeout(stop, 1000)
+    }, ms - 1000)
     socketEnded.addEventListener('abort', stop)
     order.onAnswer = stop
   })

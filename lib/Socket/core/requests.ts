@@ -1,5 +1,5 @@
 import { DEF_TAG_PREFIX } from '../../Defaults/constants'
-import { promiseTimeout, requireAnswer } from '../../Utils/common/timing'
+import { promiseTimeout, requireAnswer, startTimeout } from '../../Utils/common/timing'
 import { encodeBinaryNode } from '../../WABinary/encode'
 import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
@@ -70,11 +70,11 @@ const nextStanzaWithId = (
       logger.warn({ msgId: id }, 'timed out waiting for message')
       resolve(undefined)
     }
-    const timer = timeoutMs ? setTimeout(giveUp, timeoutMs) : undefined
+    const cancel = timeoutMs ? startTimeout(giveUp, timeoutMs) : undefined
     ws.once(DEF_TAG_PREFIX + id, resolve)
     send?.().catch(reject)
     return () => {
-      clearTimeout(timer)
+      cancel?.()
       ws.off(DEF_TAG_PREFIX + id, resolve)
     }
   })

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { debouncedTimeout, delayCancellable, promiseTimeout } from './timing'
 
@@ -27,6 +28,13 @@ test('work that takes too long fails with 408, saying who waited', async () => {
   })
   await vi.advanceTimersByTimeAsync(50)
   await late
+})
+
+test('an answer that came while the process was stopped is still in time', async () => {
+  vi.useRealTimers()
+  const answer = promiseTimeout(1100, (resolve, reject) => readFile(import.meta.filename).then(resolve, reject))
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1200)
+  await expect(answer).resolves.toBeInstanceOf(Buffer)
 })
 
 test('a cancelled delay fails; cancelled too late it changes nothing', async () => {

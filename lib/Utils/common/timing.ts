@@ -13,6 +13,20 @@ export function requireAnswer<T>(answer: T | undefined): T {
   return answer
 }
 
+const LAST_STEP_MS = 1000
+
+/**
+ * Like `setTimeout`, but in two steps, and returns a function that cancels it. When Android has stopped the process
+ * for longer than `ms`, the answer that is waited for may have arrived, and is read between the steps.
+ */
+export function startTimeout(done: () => void, ms: number): () => void {
+  const lastStepMs = Math.min(ms, LAST_STEP_MS)
+  let timer = setTimeout(() => {
+    timer = setTimeout(done, lastStepMs)
+  }, ms - lastStepMs)
+  return () => clearTimeout(timer)
+}
+
 /** Like `new Promise(work)`, but rejects with 408 after `ms`. With `undefined` or 0 there is no timeout. */
 export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promise<T> {
   if (!ms) return new Promise(work)
@@ -20,11 +34,11 @@ export function promiseTimeout<T>(ms: number | undefined, work: Work<T>): Promis
   // Captured here, as the timer's stack would not show the caller; it is formatted only when read
   const trace = new Error('Timed Out')
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
+    const cancel = startTimeout(() => {
       const { stack } = trace
       reject(Object.assign(timedOut({ stack }), { stack }))
     }, ms)
-    new Promise(work).then(resolve, reject).finally(() => clearTimeout(timer))
+    new Promise(work).then(resolve, reject).finally(cancel)
   })
 }
 
