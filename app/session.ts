@@ -49,7 +49,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   let connectedNumber: string | undefined
   let held: Held | undefined
   let pendingStart: NodeJS.Timeout | undefined
-  /** The last socket closed before the service had accepted it. */
+  /** The last socket closed because nobody answered it. */
   let wasUnreachable = false
   /** A generation counter, bumped by each start and stop. A start checks it after awaiting, so the latest call wins. */
   let turn = 0
@@ -225,8 +225,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
   const onClose = async (engine: Engine, session: Held, error: Error | undefined) => {
     session.qr = undefined
-    wasUnreachable = currentStatus === 'connecting'
     const code = engine.statusCodeOf(error)
+    wasUnreachable = currentStatus === 'connecting' && code === engine.DisconnectReason.timedOut
     const reason = error ? { error: error.message } : {}
 
     if (code === engine.DisconnectReason.restartRequired) {
