@@ -6,10 +6,12 @@ import type { Log } from './log'
 
 const CREDS_FILE = 'creds.json'
 
-/** Whether `registered` and `me` are set in the saved credentials; the runtime reads nothing else of them. */
+/** What the runtime reads of the saved credentials: whether `registered` and `me` are set, and the linked account. */
 export interface SavedCredentials {
   registered: boolean
   me: boolean
+  /** Absent until the account's phone has linked this device: an unfinished pairing can't log in. */
+  linkedNumber?: string
 }
 
 export interface CredentialsFolder {
@@ -18,8 +20,8 @@ export interface CredentialsFolder {
   files(): string[]
   /** Returns `undefined` when there is no "creds.json"; throws when it can't be read or parsed. */
   readSaved(): SavedCredentials | undefined
-  /** Throws on a read error, which may be transient: on `false` the caller would wipe the pairing. */
-  canResume(): boolean
+  /** Throws on a read error, which may be transient: on `undefined` the caller would wipe the pairing. */
+  linkedNumber(): string | undefined
   /**
    * Empties the folder and removes the legacy one, from which the next start would restore the account. Attempts every
    * removal, then rejects with the first error.
@@ -48,7 +50,7 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
   try {
     bringOver(legacy, path)
   } catch {
-    // `canResume` tries again and throws, so that a pairing that is briefly unreadable is not wiped.
+    // `linkedNumber` tries again and throws, so that a pairing that is briefly unreadable is not wiped.
   }
 
   const readSaved = (): SavedCredentials | undefined => {
@@ -60,20 +62,20 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
       throw error
     }
     const creds = JSON.parse(text)
-    return { registered: creds?.registered === true, me: Boolean(creds?.me) }
+    const linkedNumber = creds?.account && creds.me?.id?.split(/[:@]/)[0]
+    return { registered: creds?.registered === true, me: Boolean(creds?.me), linkedNumber }
   }
 
   return {
     path,
     files: () => (existsSync(path) ? readdirSync(path) : []),
     readSaved,
-    canResume() {
+    linkedNumber() {
       bringOver(legacy, path)
       try {
-        const saved = readSaved()
-        return saved !== undefined && (saved.registered || saved.me)
+        return readSaved()?.linkedNumber
       } catch (error) {
-        if (error instanceof SyntaxError) return false
+        if (error instanceof SyntaxError) return undefined
         throw error
       }
     },

@@ -39,7 +39,8 @@ const write = (folder: string, files: Record<string, unknown>) => {
     writeFileSync(join(folder, name), typeof content === 'string' ? content : JSON.stringify(content))
   }
 }
-const PAIRED = { 'creds.json': { registered: false, me: { id: '972501234567:1@s.whatsapp.net' } } }
+const UNFINISHED = { 'creds.json': { registered: false, me: { id: '972501234567@s.whatsapp.net' } } }
+const PAIRED = { 'creds.json': { registered: false, me: { id: '972501234567:1@s.whatsapp.net' }, account: {} } }
 
 const boot = () => {
   const shell = scriptedChannel()
@@ -98,10 +99,11 @@ describe('start-up', () => {
     ['resumes a pairing by QR code', PAIRED, 'saved creds found (registered=false, me=true) — auto-connecting...', 1],
     [
       'resumes a pairing by code',
-      { 'creds.json': { registered: true } },
-      'saved creds found (registered=true, me=false) — auto-connecting...',
+      { 'creds.json': { ...PAIRED['creds.json'], registered: true } },
+      'saved creds found (registered=true, me=true) — auto-connecting...',
       1,
     ],
+    ['waits when a pairing is unfinished', UNFINISHED, 'creds present but empty — waiting for explicit pair', 0],
     [
       'waits when nothing is paired',
       { 'creds.json': { registered: false } },
@@ -207,13 +209,10 @@ describe('pairing', () => {
   })
 
   it('asks for a code after 7 s, shows no QR code, and leaves the code out of the log', async () => {
-    write(auth, PAIRED)
     const { say, updates, last, logs } = boot()
-    await settle()
     say('start', { phoneNumber: '+972-50-1234567' })
     await settle()
-    expect(logs()).toContain('wiped AUTH_DIR for fresh session (hasValidCreds=true, phoneMode=true)')
-    engine.sockets[1]?.update({ qr: 'unwanted' })
+    heldSocket().update({ qr: 'unwanted' })
     await pass(7000)
     expect(last('connection-update')).toEqual({
       state: 'pairing-code',
@@ -222,6 +221,44 @@ describe('pairing', () => {
     })
     expect(updates()).not.toContain('qr')
     expect(logs().join()).not.toContain('ABCD1234')
+  })
+
+  const breakOffLogin = async () => {
+    heldSocket().ws.emit('frame')
+    heldSocket().close(428)
+    await pass(4000)
+  }
+  it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
+    ['the number of the linked account keeps the pairing', '+972-50-1234567', () => {}, true],
+    ['also after a link that was lost during the login', '972501234567', breakOffLogin, true],
+    [
+      'also after a refusal that has passed',
+      '972501234567',
+      async ({ say }) => {
+        heldSocket().close(401)
+        say('start')
+        await settle()
+        heldSocket().ws.emit('CB:success')
+        say('stop')
+      },
+      true,
+    ],
+    ['another number begins a new pairing', '972507654321', () => {}, false],
+    ['so does the same number after a refusal', '972501234567', () => heldSocket().close(401), false],
+    [
+      'so does the same number when the service ends each login without a word',
+      '972501234567',
+      () => breakOffLogin().then(breakOffLogin),
+      false,
+    ],
+  ])('%s', async (_, phoneNumber, before, keepsPairing) => {
+    write(auth, PAIRED)
+    const runtime = boot()
+    await settle()
+    await before(runtime)
+    runtime.say('start', { phoneNumber })
+    await settle()
+    expect(heldSocket().config.auth.creds).toEqual(keepsPairing ? PAIRED['creds.json'] : { registered: false })
   })
 
   it('connects no old account in place of the new one when the folder can not be emptied', async () => {
@@ -248,10 +285,10 @@ describe('pairing', () => {
   })
 
   it('asks for no code when the account is paired already', async () => {
-    write(auth, { 'creds.json': { registered: false, me: {}, account: {} } })
+    write(auth, PAIRED)
     const { say } = boot()
     await settle()
-    say('start', { phoneNumber: '972501234567', skipWipe: true })
+    say('start', { phoneNumber: '972507654321', skipWipe: true })
     await pass(7000)
     expect(engine.sockets.flatMap(({ calls }) => calls)).toEqual(['end restart'])
   })

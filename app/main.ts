@@ -43,7 +43,7 @@ export const startRuntime = (
       const saved = credentials.readSaved()
       if (!saved) {
         log('info', 'no saved creds — waiting for explicit pair request')
-      } else if (saved.registered || saved.me) {
+      } else if (saved.linkedNumber) {
         log('info', `saved creds found (registered=${saved.registered}, me=${saved.me}) — auto-connecting...`)
         session.startAutomatically('auto-connect failed')
       } else {

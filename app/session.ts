@@ -10,6 +10,8 @@ import { makeWriteGate } from './write-gate'
 const PAIRING_CODE_DELAY_MS = 7000
 const RESTART_DELAY_MS = 1000
 const RECONNECT_DELAY_MS = 4000
+/** The service may refuse a login by closing the link. A lost link looks the same, but not twice in a row. */
+const CERTAIN_REFUSALS = 2
 
 export type Status = 'disconnected' | 'connecting' | 'qr' | 'pairing-code' | 'connected' | 'logged-out'
 export type Socket = ReturnType<Engine['makeWASocket']>
@@ -39,6 +41,8 @@ interface Held {
   socket: Socket
   usePairingCode: boolean
   codeTimer?: NodeJS.Timeout
+  /** The service has answered a linked device, and has not accepted its login yet. */
+  awaitsLogin?: boolean
   /** The latest QR string; cleared when the socket closes. */
   qr?: string
 }
@@ -51,6 +55,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   let pendingStart: NodeJS.Timeout | undefined
   /** The last socket closed because nobody answered it. */
   let wasUnreachable = false
+  /** How many logins in a row the service has refused, as far as can be told. */
+  let refusals = 0
   /** A generation counter, bumped by each start and stop. A start checks it after awaiting, so the latest call wins. */
   let turn = 0
   /** A promise chain that serialises work on the folder, and the socket shutdowns that must precede it. */
@@ -87,6 +93,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     orders.clear()
     await gate.close()
     await folder.wipe()
+    refusals = 0
   }
 
   const scheduleStart = (delay: number, failureLabel: string) => {
@@ -117,7 +124,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       const digits = String(options.phoneNumber ?? '').replace(/[^0-9]/g, '')
       const auth = await onceFolderIsFree(async () => {
         if (superseded()) return undefined
-        await prepareFolder(digits !== '', Boolean(options.skipWipe))
+        await prepareFolder(digits, Boolean(options.skipWipe))
         return gate.guard(await engine.useMultiFileAuthState(folder.path))
       })
       await engine.orderAddresses(wasUnreachable)
@@ -143,6 +150,13 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         log('info', `pairing code mode for phone: ${digits}`)
         session.codeTimer = setTimeout(() => requestPairingCode(session, digits), PAIRING_CODE_DELAY_MS)
       }
+      socket.ws.once('frame', () => {
+        session.awaitsLogin = Boolean(creds.account)
+      })
+      socket.ws.once('CB:success', () => {
+        session.awaitsLogin = false
+        refusals = 0
+      })
       orders.listenTo(socket, engine)
       socket.ev.on('creds.update', auth.saveCreds)
       socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
@@ -155,21 +169,25 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     }
   }
 
-  /** A new pairing needs an empty folder. Saved credentials are kept unless a phone number asks for a new pairing. */
-  const prepareFolder = async (phoneMode: boolean, skipWipe: boolean) => {
-    const hasValidCreds = await canResume()
+  /**
+   * A new pairing needs an empty folder. A phone number asks for one, unless it is that of the account that is linked
+   * and has not been refused.
+   */
+  const prepareFolder = async (digits: string, skipWipe: boolean) => {
+    const linkedNumber = await readLinkedNumber()
     if (skipWipe) {
       log('info', 'skipWipe=true (auto-restart after pairing), preserving creds')
       return
     }
-    if (hasValidCreds && !phoneMode) return
+    if (linkedNumber && (!digits || (digits === linkedNumber && refusals < CERTAIN_REFUSALS))) return
     try {
       await wipe()
-      log('info', `wiped AUTH_DIR for fresh session (hasValidCreds=${hasValidCreds}, phoneMode=${phoneMode})`)
+      const flags = `hasValidCreds=${Boolean(linkedNumber)}, phoneMode=${digits !== ''}`
+      log('info', `wiped AUTH_DIR for fresh session (${flags})`)
     } catch (error) {
       log('warn', `failed to wipe AUTH_DIR: ${failureText(error)}`)
       // The session would be the old account's, and guests would be invited from it
-      if (await canResume()) throw error
+      if (await readLinkedNumber()) throw error
     }
   }
 
@@ -237,28 +255,30 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       return
     }
     if (code === engine.DisconnectReason.loggedOut) {
+      refusals = CERTAIN_REFUSALS
       currentStatus = 'logged-out'
       update('logged-out', reason)
       // The service may send a transient 401 while a pairing completes, so only an explicit logout wipes the folder.
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
+    refusals = session.awaitsLogin && code !== engine.DisconnectReason.timedOut ? refusals + 1 : 0
     currentStatus = 'disconnected'
     update('disconnected', reason)
-    if (!(await canResumeLater()) || held !== session) return
+    if (!(await canResume()) || held !== session) return
     log('info', `transient disconnect (code=${code}), auto-reconnecting in 4s...`)
     letGo()
     scheduleStart(RECONNECT_DELAY_MS, 'auto-reconnect failed')
   }
 
   /** Waits for pending writes first: the credentials of a fresh pairing may not be on disk yet. */
-  const canResume = async (): Promise<boolean> => {
+  const readLinkedNumber = async () => {
     await gate.settled()
-    return folder.canResume()
+    return folder.linkedNumber()
   }
 
   /** A read error may be transient, so it does not prevent the reconnect: the next start checks again. */
-  const canResumeLater = () => canResume().catch(() => true)
+  const canResume = () => readLinkedNumber().then(Boolean, () => true)
 
   const stopSession = async (logout: boolean): Promise<{ ok: true }> => {
     turn++

@@ -87,7 +87,7 @@ export const scriptedEngine = () => {
     /** Runs before the credentials are written. */
     beforeSave: async () => {},
     Browsers: { ubuntu: (name: string) => ['Ubuntu', name, '22.04.4'] },
-    DisconnectReason: { restartRequired: 515, loggedOut: 401 },
+    DisconnectReason: { restartRequired: 515, loggedOut: 401, timedOut: 408 },
     USER_SERVER_JID: '@s.whatsapp.net',
     generateMessageIDV2: () => `ID${++messages}`,
     getBinaryNodeChild,
