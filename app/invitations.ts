@@ -15,6 +15,7 @@ const UNANSWERED_AT_ONCE = 20
 
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
+type Sent = { ok: true; messageId: string }
 
 /** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
 export const makeInvitations = ({
@@ -33,6 +34,8 @@ export const makeInvitations = ({
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: ReturnType<typeof decodeImage> | undefined
   const unanswered = new Semaphore(UNANSWERED_AT_ONCE)
+  /** The replies that are still due in each session, by order. */
+  const repliesDue = new WeakMap<Socket, Map<string, Promise<Sent>>>()
 
   const ensureConnected = (): Socket => {
     const socket = session.connected
@@ -52,15 +55,26 @@ export const makeInvitations = ({
     await sending
   }
 
-  /** Resolves only once an ack or receipt has confirmed the message. `imageDigest` identifies the content's image. */
-  const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string) => {
+  /**
+   * Resolves only once an ack or receipt has confirmed the message. `imageDigest` identifies the content's image. An
+   * order that is given again before its reply, as by a double tap, is the same invitation and gets the same reply.
+   */
+  const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string): Promise<Sent> => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
-    return unanswered.runExclusive(async () => {
+    const key = JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest])
+    const due = repliesDue.get(socket) ?? new Map<string, Promise<Sent>>()
+    repliesDue.set(socket, due)
+    const reply = due.get(key) ?? sendOnce(engine, socket, jid, content, key).finally(() => due.delete(key))
+    due.set(key, reply)
+    return reply
+  }
+
+  const sendOnce = (engine: Engine, socket: Socket, jid: string, content: Content, key: string): Promise<Sent> =>
+    unanswered.runExclusive(async () => {
       // The account may have been wiped while this send was queued, and the next account must not inherit the order
       socket.ended.throwIfAborted()
-      const fingerprint = sha256(JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest]))
-      const order = orders.begin(fingerprint, engine.generateMessageIDV2(socket.user?.id))
+      const order = orders.begin(sha256(key), engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
         if (!finalAnswer(order)) await attempt(socket, order, jid, content)
@@ -72,7 +86,6 @@ export const makeInvitations = ({
       if (answer.refusal) throw new Error(`the service refused the message (${answer.refusal})`)
       return { ok: true, messageId: order.messageId }
     })
-  }
 
   const chooseImage = (payload: Payload) => {
     if (payload.useCachedImage && cachedImage) return cachedImage

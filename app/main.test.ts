@@ -627,26 +627,16 @@ describe('invitations', () => {
     expect(await ask('sendImage', { ...ORDER, useCachedImage: true })).toEqual(OK)
   })
 
-  it('equal orders under way never share an id, and each keeps its own', async () => {
-    const { say, socket } = await connected()
-    socket.answers.sendMessage = swallow
-    for (const count of [2, 3]) {
-      for (let order = 0; order < count; order++) say('sendText', ORDER)
-      await pass(70_000)
+  it('an order that is given again before its reply is sent once, also when its turn comes later', async () => {
+    const { say, sent, socket } = await connected()
+    socket.answers.sendMessage = id => void setTimeout(() => socket.ack(id as string), 1000)
+    for (const time of [1, 2]) {
+      for (let phone = 0; phone < 50; phone++) say('sendText', { phone, text: 'hi', requestId: `${time}: ${phone}` })
     }
-    const [first, second, ...again] = socket.messageIds
-    expect(again.slice(0, 2)).toEqual([first, second])
-    expect(new Set(again).size).toBe(3)
-  })
-
-  it('of equal orders that failed, the one that may have arrived goes again first', async () => {
-    const { say, ask, socket } = await connected()
-    socket.answers.sendMessage = id => (id === 'ID1' ? fail() : swallow())
-    say('sendText', ORDER)
-    say('sendText', ORDER)
-    await pass(70_000)
-    socket.answers = {}
-    expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: 'ID2' })
+    await pass(3000)
+    expect(socket.messageIds).toHaveLength(50)
+    const replies = sent.filter(({ name, payload }) => name === 'send-result' && payload.ok)
+    expect(new Set(replies.map(({ payload }) => payload.requestId)).size).toBe(100)
   })
 
   it.each<[string, () => unknown, string[]]>([

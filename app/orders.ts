@@ -53,11 +53,10 @@ export const makeOrders = () => {
   }
 
   return {
-    /** Resumes a failed order with the same fingerprint, or else creates one with `newId`. */
+    /** Resumes the last failed order with the same fingerprint, or else creates one with `newId`. */
     begin(fingerprint: string, newId: string): Order {
       const equal = [...failed.values()].filter(order => order.fingerprint === fingerprint)
-      const order = equal.find(({ hasLeft }) => hasLeft) ??
-        equal[0] ?? { fingerprint, messageId: newId, hasLeft: false }
+      const order = equal.at(-1) ?? { fingerprint, messageId: newId, hasLeft: false }
       failed.delete(order.messageId)
       underWay.set(order.messageId, order)
       return order
