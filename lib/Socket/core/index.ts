@@ -3,7 +3,7 @@ import { bindWaitForConnectionUpdate } from '../../Utils/common/connection-event
 import { BinaryInfo } from '../../WAM'
 import { membersOf } from '../members'
 import type { EndHandler } from './connection'
-import { end, waitForSocketOpen } from './lifecycle'
+import { end, logout, waitForSocketOpen } from './lifecycle'
 import { openConnection } from './open-connection'
 import {
   digestKeyBundle,
@@ -20,7 +20,7 @@ import {
   onWhatsApp,
   sendWAMBuffer,
 } from './queries'
-import { logout, requestPairingCode } from './request-pairing-code'
+import { requestPairingCode } from './request-pairing-code'
 import { generateMessageTag, query, sendNode, sendRawMessage, waitForMessage } from './requests'
 import { sendUnifiedSession, updateServerTimeOffset } from './session-open'
 

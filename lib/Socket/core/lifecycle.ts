@@ -9,7 +9,7 @@ import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
 import { attempt, type Connection, connectionClosed, type EndHandler, waitOn } from './connection'
-import { generateMessageTag, query } from './requests'
+import { generateMessageTag, query, sendNode } from './requests'
 
 /** How much longer than the time between two pings the service may be silent. */
 const KEEP_ALIVE_GRACE_MS = 5000
@@ -43,6 +43,19 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
 export function endLost(connection: Connection, error: Error): Promise<void> {
   connection.ws.terminate()
   return end(connection, error)
+}
+
+/** Unlinks this device and ends the socket. Deleting the credentials is left to the caller. */
+export async function logout(connection: Connection, message?: string): Promise<void> {
+  const jid = connection.creds.me?.id
+  if (jid) {
+    await sendNode(connection, {
+      tag: 'iq',
+      attrs: { to: USER_SERVER_JID, type: 'set', id: generateMessageTag(connection), xmlns: 'md' },
+      content: [{ tag: 'remove-companion-device', attrs: { jid, reason: 'user_initiated' } }],
+    })
+  }
+  void end(connection, new StatusError(message || 'Intentional Logout', { statusCode: DisconnectReason.loggedOut }))
 }
 
 async function runEndHandler({ logger }: Connection, handler: EndHandler, error: Error | undefined): Promise<void> {

@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { USER_SERVER } from '../../Defaults/settings'
 import type { AuthenticationCreds } from '../../Types/auth'
-import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { aesEncryptCTR, derivePairingCodeKey } from '../../Utils/common/crypto'
 import { getCompanionPlatformId } from '../../Utils/connection/companion-reg-client-utils'
@@ -11,7 +10,6 @@ import { jidEncode, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
 import { type Connection, waitOn } from './connection'
-import { end } from './lifecycle'
 import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
@@ -91,17 +89,4 @@ export async function generatePairingKey(
   const iv = randomBytes(16)
   const key = await derivePairingCodeKey(pairingCode, salt)
   return Buffer.concat([salt, iv, aesEncryptCTR(pairingEphemeralKeyPair.public, key, iv)])
-}
-
-/** Unlinks this device and ends the socket. Deleting the credentials is left to the caller. */
-export async function logout(connection: Connection, message?: string): Promise<void> {
-  const jid = connection.creds.me?.id
-  if (jid) {
-    await sendNode(connection, {
-      tag: 'iq',
-      attrs: { to: USER_SERVER_JID, type: 'set', id: generateMessageTag(connection), xmlns: 'md' },
-      content: [{ tag: 'remove-companion-device', attrs: { jid, reason: 'user_initiated' } }],
-    })
-  }
-  void end(connection, new StatusError(message || 'Intentional Logout', { statusCode: DisconnectReason.loggedOut }))
 }
