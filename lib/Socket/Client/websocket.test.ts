@@ -74,6 +74,16 @@ test('says why it could not open', async () => {
   }
 })
 
+test('opens also when the process was stopped for longer than it has time', async () => {
+  const server = await listen(createServer())
+  new WebSocketServer({ server })
+  const client = clientOf(server)
+  client.connect()
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400)
+  await once(client, 'open')
+  await client.close()
+})
+
 test('closing always ends: before connecting, while connecting, and after the other side has closed', async () => {
   const server = await listen(createServer())
   const sockets = new WebSocketServer({ server })

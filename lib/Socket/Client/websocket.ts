@@ -3,6 +3,7 @@ import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { settings } from '../../Defaults/settings'
 import { headersByName } from '../../Utils/common/http-headers'
+import { startTimeout } from '../../Utils/common/timing'
 import { AbstractSocketClient } from './types'
 
 /** Timeout for the closing handshake, which a dead peer would never answer. */
@@ -39,8 +40,8 @@ export class WebSocketClient extends AbstractSocketClient {
       // Not `handshakeTimeout`: it limits each silence, so a dying link takes a multiple of it, and a trickle is endless
       finishRequest(request: ClientRequest, socket: WebSocket) {
         const giveUp = () => request.destroy(new Error('Opening handshake has timed out'))
-        const timer = connectTimeoutMs ? setTimeout(giveUp, connectTimeoutMs) : undefined
-        for (const end of ['open', 'close']) socket.once(end, () => clearTimeout(timer))
+        const cancel = connectTimeoutMs ? startTimeout(giveUp, connectTimeoutMs) : undefined
+        for (const end of ['open', 'close']) socket.once(end, () => cancel?.())
         request.end()
       },
       closeTimeout: CLOSE_TIMEOUT_MS,

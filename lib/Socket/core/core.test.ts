@@ -221,15 +221,20 @@ test.each([
   await expectNothingLeft(socket)
 })
 
-test('keeps a link that was silent only because the process was stopped', async () => {
-  const { socket, open, updates } = connect(await pair())
+test.each([
+  ['its ping is answered', false],
+  ['something else arrives', true],
+])('keeps a link that was silent only because the process was stopped, if %s', async (_, isPingLost) => {
+  const { socket, open } = connect(await pair())
   await open
   vi.setSystemTime(Date.now() + 60_000)
-  const answered = new Promise(resolve => socket.ws.once('frame', resolve))
+  const arrived = new Promise(resolve => socket.ws.once('frame', resolve))
+  if (isPingLost) service.silence('w:p/ping', { times: 1 })
   await vi.advanceTimersByTimeAsync(30_000)
-  await answered
+  if (isPingLost) service.connection?.send({ tag: 'ib', attrs: {} })
+  await arrived
   await vi.advanceTimersByTimeAsync(30_000)
-  expect(updates).not.toContainEqual(expect.objectContaining({ connection: 'close' }))
+  expect(socket.ended.aborted).toBe(false)
   await socket.end()
 })
 

@@ -2,7 +2,6 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../../Utils/common/timing'
-import { pause } from '../../Utils/common/waiting'
 import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/connection/disconnect-codes'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
@@ -11,7 +10,7 @@ import { emit } from '../emit'
 import { attempt, type Connection, connectionClosed, type EndHandler, waitOn } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
-/** How much longer than the time between two pings the service may be silent. */
+/** How long a silent link has to answer a ping. */
 const KEEP_ALIVE_GRACE_MS = 5000
 const END_HANDLER_TIMEOUT_MS = 5000
 
@@ -84,43 +83,36 @@ export function streamError({ logger }: Connection, node: BinaryNode): StatusErr
 export const loginFailure = ({ attrs }: BinaryNode): StatusError =>
   new StatusError('Connection Failure', { statusCode: Number(attrs.reason) || 500, data: attrs })
 
-/** Pings at every interval, and ends the socket if nothing has arrived for an interval plus the grace period. */
 export function startKeepAliveRequest(connection: Connection): void {
   const { signal } = connection.ending
   if (signal.aborted) return
-  const timer = setInterval(() => {
-    void detectLoss(connection)
-    void keepAlive(connection)
-  }, connection.config.keepAliveIntervalMs)
+  const timer = setInterval(() => void keepAlive(connection), connection.config.keepAliveIntervalMs)
   signal.addEventListener('abort', () => clearInterval(timer))
 }
 
 /**
- * Judges a silent link by whether this interval's ping is answered in the grace period: Android may have stopped the
- * process, and then nobody has pinged, and what has arrived is still unread.
+ * Pings. If nothing has arrived for a whole interval, the answer decides whether the link is dead: Android may have
+ * stopped the process, and then nobody has pinged, and what has arrived is still unread.
  */
-async function detectLoss(connection: Connection): Promise<void> {
-  const { config, ending, lastReceived } = connection
-  const silence = Date.now() - lastReceived
-  // Negative after the clock was set back
-  if (silence >= 0 && silence <= config.keepAliveIntervalMs) return
-  if (!(await pause(KEEP_ALIVE_GRACE_MS, ending.signal)) || connection.lastReceived !== lastReceived) return
-  await endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
-}
-
 async function keepAlive(connection: Connection): Promise<void> {
-  const { ws, logger, ending } = connection
+  const { ws, config, logger, ending, lastReceived } = connection
   if (!ws.isOpen) return logger.warn('keep alive called when WS not open')
 
+  const silence = Date.now() - lastReceived
+  // Negative after the clock was set back
+  const isSilent = silence < 0 || silence > config.keepAliveIntervalMs
   const ping: BinaryNode = {
     tag: 'iq',
     attrs: { id: generateMessageTag(connection), to: USER_SERVER_JID, type: 'get', xmlns: 'w:p' },
     content: [{ tag: 'ping', attrs: {} }],
   }
   try {
-    await query(connection, ping)
+    await query(connection, ping, isSilent ? KEEP_ALIVE_GRACE_MS : undefined)
   } catch (error) {
-    if (!ending.signal.aborted) logger.error({ trace: (error as Error).stack }, 'error in sending keep alive')
+    if (ending.signal.aborted) return
+    logger.error({ trace: (error as Error).stack }, 'error in sending keep alive')
+    if (!isSilent || connection.lastReceived !== lastReceived) return
+    await endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
   }
 }
 
