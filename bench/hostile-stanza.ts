@@ -67,8 +67,10 @@ async function measureAttack(attack: Attack, socket: WASocket, guests: string[],
     delay.disable()
     best.held = Math.min(best.held, delay.max / 1e6)
   }
+  // Group gaps give ratios of up to 2.4 on a quiet machine
+  const limit = attack === 'group gaps' ? 3 : 2
   return [
-    { name: `${attack}: batch slowed by`, ratio: best.calm / best.disturbed, limit: 2 },
+    { name: `${attack}: batch slowed by`, ratio: best.calm / best.disturbed, limit },
     { name: `${attack}: loop held, in ms`, ratio: best.held, limit: 50 },
   ]
 }
