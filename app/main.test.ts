@@ -259,6 +259,8 @@ describe('pairing', () => {
     runtime.say('start', { phoneNumber })
     await settle()
     expect(heldSocket().config.auth.creds).toEqual(keepsPairing ? PAIRED['creds.json'] : { registered: false })
+    const wiped = 'wiped AUTH_DIR for fresh session (hasValidCreds=true, phoneMode=true)'
+    expect(runtime.logs().includes(wiped)).toBe(!keepsPairing)
   })
 
   it('connects no old account in place of the new one when the folder can not be emptied', async () => {

@@ -91,8 +91,8 @@ export function startKeepAliveRequest(connection: Connection): void {
 }
 
 /**
- * Pings. If nothing has arrived for a whole interval, the answer decides whether the link is dead: Android may have
- * stopped the process, and then nobody has pinged, and what has arrived is still unread.
+ * Pings. A link that was silent for a whole interval is dead only if nothing arrives while the ping waits either:
+ * Android may have stopped the process, and then nobody has pinged, and what has arrived is still unread.
  */
 async function keepAlive(connection: Connection): Promise<void> {
   const { ws, config, logger, ending, lastReceived } = connection
