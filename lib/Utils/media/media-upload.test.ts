@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import fs from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { Agent, createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
@@ -170,6 +171,16 @@ it('asks for a new credential when a host refuses the old one', async () => {
   expect(refreshMediaConn.mock.calls).toEqual([[false], [true]])
 })
 
+it('keeps the connection when the host answers before the file is closed', async () => {
+  const closing = vi.spyOn(fs, 'close').mockImplementation(() => {})
+  onTestFinished(() => closing.mockRestore())
+  await upload()
+  const { connections } = first
+  await upload()
+  expect(first.connections).toBe(connections)
+  expect(closing).toHaveBeenCalledTimes(2)
+})
+
 it('tries again when a kept connection turns out to be closed', async () => {
   const { key, certificate } = createSelfSigned()
   const seen = new WeakSet<object>()
@@ -188,10 +199,10 @@ it('tries again when a kept connection turns out to be closed', async () => {
   await writeFile(path, 'small')
   const agent = new Agent({ keepAlive: true, rejectUnauthorized: false })
   const url = new URL(`https://127.0.0.1:${(host.address() as AddressInfo).port}`)
-  // Loops because a connection is not reused when the host answers before the request has ended
-  while (closed < 2) {
+  for (let file = 0; file < 3; file++) {
     expect(await uploadMedia({ url, filePath: path, headers: new Headers(), agent })).toEqual({ url: 'taken' })
   }
+  expect(closed).toBe(2)
   host.close()
   host.closeAllConnections()
 })

@@ -234,8 +234,13 @@ function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort
 
 /** Streams the file, and calls `onTaken` for each chunk that the consumer pulls. */
 async function* readPieces(filePath: string, onTaken: () => void, length = Number.POSITIVE_INFINITY) {
+  let left = length
   for await (const piece of createReadStream(filePath, { end: Math.max(0, length - 1) })) {
     onTaken()
     yield piece
+    left -= piece.length
+    // Without waiting for the file to close: the host may answer before that, and the connection of a request that has
+    // not ended can't be kept
+    if (left <= 0) return
   }
 }
