@@ -16,6 +16,7 @@ const GUESTS = 1000
 /** Invitations and their baseline alternate in runs of this size, so that machine load affects both. */
 const RUN = 50
 const OPEN_FILES = 256
+const PICTURE_TURNS = 3
 
 /** A host invites everybody, by text and by picture. */
 export default async function measureInvitations(): Promise<Measurement[]> {
@@ -23,7 +24,7 @@ export default async function measureInvitations(): Promise<Measurement[]> {
   const party = await startParty(import.meta.url)
   try {
     const texts = await measureTexts(join(place, 'auth'), party)
-    const pictures = await measurePictures(join(place, 'phone'), party)
+    const pictures = await measurePictures(place, party)
     await party.ask('checkReadings')
     return [...texts, ...pictures]
   } finally {
@@ -100,8 +101,24 @@ function bareEncryption(): void {
   hmacSign(aesEncrypWithIV(PLAINTEXT, keys.subarray(0, 32), keys.subarray(64)), keys.subarray(32, 64))
 }
 
-/** All pictures at once, through the built runtime, under a low limit on open files. */
+/** Each batch comes from a newly paired device. The event loop's best counts, since other processes interfere. */
 async function measurePictures(place: string, party: Party): Promise<Measurement[]> {
+  let [failed, taken, held] = [0, 0, Number.POSITIVE_INFINITY]
+  for (let turn = 0; turn < PICTURE_TURNS; turn++) {
+    const batch = await sendPictures(join(place, `phone-${turn}`), party)
+    failed += batch.failed
+    taken = Math.max(taken, batch.taken)
+    held = Math.min(held, batch.held)
+  }
+  return [
+    { name: `pictures that were not sent, of ${PICTURE_TURNS * GUESTS}`, ratio: failed, limit: 0 },
+    { name: 'MB that they take beyond the first', ratio: taken, limit: 45 },
+    { name: 'event loop held by them, in ms', ratio: held, limit: 50 },
+  ]
+}
+
+/** All pictures at once, through the built runtime, under a low limit on open files. */
+async function sendPictures(place: string, party: Party) {
   const runtime = startWatchedRuntime(place, party.environment)
   try {
     await runtime.event('boot')
@@ -123,11 +140,7 @@ async function measurePictures(place: string, party: Party): Promise<Measurement
     for (const guest of guests) invite(guest)
     const failed = (await results).filter(({ ok }) => !ok)
     const { held, resident } = await watched(runtime)
-    return [
-      { name: `pictures that were not sent, of ${guests.length}`, ratio: failed.length, limit: 0 },
-      { name: 'MB that they take beyond the first', ratio: resident - before.resident, limit: 45 },
-      { name: 'event loop held by them, in ms', ratio: held, limit: 50 },
-    ]
+    return { failed: failed.length, taken: resident - before.resident, held }
   } finally {
     await runtime.kill()
   }
@@ -165,10 +178,10 @@ export function playParty(service: Service): PartyCommands {
   return {
     scan: async qr => void (await host.scan(qr)),
     guests: () => guests.map(({ pn }) => pn),
-    /** Every device reads two texts and a picture. */
+    /** Every device reads two texts and the pictures. */
     async checkReadings() {
       for (const wake of switchOn) wake()
-      for (const guest of guests) await guest.hasRead(2 * 3)
+      for (const guest of guests) await guest.hasRead(2 * (2 + PICTURE_TURNS))
       const unreadable = [host, ...guests].flatMap(account => account.unreadable)
       if (unreadable.length) throw new Error(`${unreadable.length} invitations could not be read`)
     },
