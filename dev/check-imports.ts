@@ -1,6 +1,7 @@
 /** Part of `npm run check`: in shipped code, imports run downwards only. The linter checks for import cycles. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { sep } from 'node:path'
+import { dirname, join } from 'node:path/posix'
 
 /** Lowest first. A file's room is its longest matching path; it may import from that room and the earlier ones. */
 const ROOMS = [
@@ -54,6 +55,7 @@ function objection(importer: string, imported: string): string | undefined {
 
 const shippedModules = ['ZIZidur', 'lib', 'app']
   .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(name => join(folder, name)))
+  .map(file => file.replaceAll(sep, '/'))
   .filter(file => file.endsWith('.ts') && !/\.test\.ts$|\/test-[^/]*$|\/build\.ts$|\/generated\//.test(file))
   .map(file => file.slice(0, -'.ts'.length))
 
