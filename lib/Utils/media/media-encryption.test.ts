@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process'
-import { createHash, createHmac, randomBytes } from 'node:crypto'
+import { createDecipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -12,18 +11,20 @@ import { getMediaKeys } from './media-keys'
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'encryption-'))
-  vi.stubEnv('TMPDIR', folder)
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, folder)
 })
 afterEach(() => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
 
-const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString('hex')
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest()
-const openssl = (args: string, input: Uint8Array) => execFileSync('openssl', args.split(' '), { input })
+const decrypt = (ciphertext: Uint8Array, key: Uint8Array, iv: Uint8Array) => {
+  const decipher = createDecipheriv('aes-256-cbc', key, iv)
+  return Buffer.concat([decipher.update(ciphertext), decipher.final()])
+}
 
-it('writes files of any length that openssl opens', async () => {
+it('encrypts files of any length', async () => {
   for (let length = 0; length <= 100; length++) {
     const plain = randomBytes(length)
     const sealed = await encryptedStream(plain, 'image')
@@ -31,7 +32,7 @@ it('writes files of any length that openssl opens', async () => {
     const ciphertext = file.subarray(0, -10)
     const { iv, cipherKey, macKey } = getMediaKeys(sealed.mediaKey, 'image')
 
-    expect(openssl(`enc -d -aes-256-cbc -K ${hex(cipherKey)} -iv ${hex(iv)}`, ciphertext)).toEqual(plain)
+    expect(decrypt(ciphertext, cipherKey, iv)).toEqual(plain)
     const mac = createHmac('sha256', macKey).update(iv).update(ciphertext).digest()
     expect(file.subarray(-10)).toEqual(mac.subarray(0, 10))
     expect(sealed).toMatchObject({
@@ -51,7 +52,7 @@ it('reads the source in whatever pieces it comes', async () => {
     const { iv, cipherKey } = getMediaKeys(sealed.mediaKey, 'video')
     const ciphertext = readFileSync(sealed.encFilePath).subarray(0, -10)
 
-    expect(openssl(`enc -d -aes-256-cbc -K ${hex(cipherKey)} -iv ${hex(iv)}`, ciphertext).equals(plain)).toBe(true)
+    expect(decrypt(ciphertext, cipherKey, iv).equals(plain)).toBe(true)
     expect(readFileSync(sealed.originalFilePath!).equals(plain)).toBe(true)
     await expect(encryptedStream({ stream }, 'video')).rejects.toThrow('read already')
   }
@@ -68,7 +69,7 @@ it('leaves nothing behind when the source or the disk fails', async () => {
   await expect(encryptedStream({ url: join(folder, 'missing') }, 'image')).rejects.toThrow('ENOENT')
   expect(readdirSync(folder)).toEqual([])
 
-  vi.stubEnv('TMPDIR', join(folder, 'missing'))
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, join(folder, 'missing'))
   const stream = Readable.from([randomBytes(10)])
   await expect(encryptedStream({ stream }, 'image')).rejects.toThrow('ENOENT')
   expect(stream.destroyed).toBe(true)
