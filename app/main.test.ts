@@ -355,13 +355,13 @@ describe('the end of a session', () => {
 
   it('a logout empties the folder also when the older place makes trouble, and reports that', async () => {
     write(auth, { ...PAIRED, 'session-a.json': {} })
-    write(join(legacy, '..'), { 'wa-auth': 'a file in the way' })
+    write(join(legacy, 'creds.json'), { 'a-folder': 'in the way' })
     const { say, logs } = boot()
     await settle()
     say('stop', { logout: true })
     await settle()
     expect(readdirSync(auth)).toEqual([])
-    expect(logs().at(-1)).toContain('failed to wipe AUTH_DIR on logout: ENOTDIR')
+    expect(logs().at(-1)).toContain('failed to wipe AUTH_DIR on logout: Path is a directory')
   })
 
   it('a logout leaves nothing on disk, in either place, not even what comes late', async () => {

@@ -1,22 +1,21 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { startService } from '../dev/service'
 
 test("the README's example pairs, invites a guest and ends by itself", async () => {
-  const checkout = mkdtempSync(join(tmpdir(), 'readme-'))
-  for (const name of ['lib', 'node_modules', 'package.json']) symlinkSync(resolve(name), join(checkout, name))
-  writeFileSync(join(checkout, 'invite.ts'), /```ts\n(.*?)```/s.exec(readFileSync('README.md', 'utf8'))![1]!)
+  const folder = mkdtempSync(join('dist', 'readme-'))
+  writeFileSync(join(folder, 'lib.ts'), "export * from '../../lib'")
+  writeFileSync(join(folder, 'invite.ts'), /```ts\n(.*?)```/s.exec(readFileSync('README.md', 'utf8'))![1]!)
   const service = await startService()
   const host = service.addAccount({ phone: '972501234567' })
   const guest = service.addAccount({ phone: '972500000000' })
 
   const example = spawn(process.execPath, ['--import', 'tsx', 'invite.ts'], {
-    cwd: checkout,
+    cwd: folder,
     env: { ...process.env, ...service.environment },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
@@ -24,7 +23,7 @@ test("the README's example pairs, invites a guest and ends by itself", async () 
   onTestFinished(async () => {
     example.kill()
     await service.stop()
-    rmSync(checkout, { recursive: true })
+    rmSync(folder, { recursive: true })
   })
 
   const printed: string[] = []

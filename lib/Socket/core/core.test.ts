@@ -250,7 +250,8 @@ test('a stanza is judged by its own write, not by its neighbours or the end of t
   await expectNothingLeft(socket)
 })
 
-test.each<[string, (socket: CoreSocket, link: Connection) => unknown]>([
+// Windows takes a frame of any length at once, so none is ever half written there
+test.skipIf(process.platform === 'win32').each<[string, (socket: CoreSocket, link: Connection) => unknown]>([
   ['breaks', (_, link) => link.cut()],
   ['is ended', socket => Promise.all([socket.end(), vi.advanceTimersByTimeAsync(5000)])],
 ])('a frame that is half written when the link %s has failed', async (_name, lose) => {

@@ -6,7 +6,8 @@ import { WebSocketClient } from '../Client'
 import type { Connection } from './connection'
 import { sendRawMessage } from './requests'
 
-test('what a stalled link does not take in time never leaves', async () => {
+// Windows takes a frame of any length at once, also on a stalled link
+test.skipIf(process.platform === 'win32')('what a stalled link does not take in time never leaves', async () => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   await once(server, 'listening')
   const config = { connectTimeoutMs: 300, options: {}, agent: undefined }

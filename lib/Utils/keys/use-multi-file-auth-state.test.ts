@@ -89,13 +89,13 @@ test('an entry that moves keeps its old file when the new one cannot be written'
   const { keys } = (await useMultiFileAuthState(home)).state
   await keys.set({ session: { old: Buffer.of(1) } })
   await mkdir(join(home, 'session-new.json'))
-  await expect(keys.set({ session: { old: null, new: Buffer.of(1) } })).rejects.toThrow('EISDIR')
+  await expect(keys.set({ session: { old: null, new: Buffer.of(1) } })).rejects.toMatchObject({ syscall: 'rename' })
   expect(await keys.get('session', ['old'])).toEqual({ old: Buffer.of(1) })
 })
 
 test('sockets on one folder share their row locks, by whatever path they opened it', async () => {
   await mkdir(join(home, 'auth'))
-  await symlink(join(home, 'auth'), join(home, 'link'))
+  await symlink(join(home, 'auth'), join(home, 'link'), 'junction')
   const open = async (name: string) => {
     const { state } = await useMultiFileAuthState(join(home, name))
     return addTransactionCapability(state.keys, logger, { maxCommitRetries: 1 })

@@ -173,7 +173,10 @@ it('asks for a new credential when a host refuses the old one', async () => {
 
 it('keeps the connection when the host answers before the file is closed', async () => {
   const closing = vi.spyOn(fs, 'close').mockImplementation(() => {})
-  onTestFinished(() => closing.mockRestore())
+  onTestFinished(() => {
+    for (const [file] of closing.mock.calls) fs.closeSync(file)
+    closing.mockRestore()
+  })
   await upload()
   const { connections } = first
   await upload()

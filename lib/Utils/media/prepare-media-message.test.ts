@@ -29,7 +29,7 @@ afterAll(() => service.stop())
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'preparation-'))
-  vi.stubEnv('TMPDIR', folder)
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, folder)
 })
 afterEach(() => {
   vi.useRealTimers()
