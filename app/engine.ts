@@ -1,6 +1,7 @@
 /** All heavy imports, in one module that the runtime loads lazily: at the first session start, not at boot. */
 import { ADDRCONFIG, getDefaultResultOrder, setDefaultResultOrder } from 'node:dns'
 import { lookup } from 'node:dns/promises'
+import { writeSync } from 'node:fs'
 import https from 'node:https'
 import pino from 'pino'
 import { settings } from '../lib'
@@ -24,7 +25,15 @@ export {
 
 /** Standard output may be the shell's channel, so the engine's log goes to standard error. */
 export const makeEngineLogger = () =>
-  pino({ level: 'warn', serializers: { error: pino.stdSerializers.err } }, pino.destination({ dest: 2, sync: true }))
+  pino({ level: 'warn', serializers: { error: pino.stdSerializers.err } }, { write: writeToStandardError })
+
+const writeToStandardError = (line: string) => {
+  try {
+    writeSync(2, line)
+  } catch {
+    // The disk is full or the terminal closed. pino's own destination would keep the line, and fail at each later one
+  }
+}
 
 /** A PNG data URL, 320 pixels wide. The renderer rounds the width down, hence the fraction above it. */
 export const renderQR = async (text: string): Promise<string> => {

@@ -1,0 +1,17 @@
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { expect, it, vi } from 'vitest'
+import { makeEngineLogger } from './engine'
+
+it('logs on while standard error can not be written', () => {
+  const write = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
+    throw new Error('ENOSPC')
+  })
+  syncBuiltinESMExports()
+  const logger = makeEngineLogger()
+  for (const line of ['first', 'second']) logger.warn(line)
+  const attempts = write.mock.calls.map(([, line]) => JSON.parse(String(line)).msg)
+  write.mockRestore()
+  syncBuiltinESMExports()
+  expect(attempts).toEqual(['first', 'second'])
+})
