@@ -7,7 +7,15 @@ import { fileURLToPath } from 'node:url'
 import { type BuildOptions, build } from 'esbuild'
 import { jpegDecoderWasm, workerSource } from '../lib/Utils/media/picture-worker-files'
 
-const shared: BuildOptions = { bundle: true, minify: true, platform: 'node', target: 'node18', external: ['sharp'] }
+const shared: BuildOptions = {
+  bundle: true,
+  minify: true,
+  platform: 'node',
+  target: 'node18',
+  external: ['sharp'],
+  // Else esbuild would turn such a literal into a string, and the check below find none
+  supported: { 'regexp-unicode-property-escapes': true },
+}
 
 async function bundle(options: BuildOptions): Promise<string> {
   const { outputFiles } = await build({ ...shared, ...options, write: false })
@@ -46,7 +54,9 @@ const compileEngine = `
 const runtime = await bundle({
   entryPoints: ['app/entry.ts'],
   // V8 scans the embedded engine 10 ms faster as a plain string
-  supported: { 'template-literal': false },
+  supported: { ...shared.supported, 'template-literal': false },
+  // Node prints the whole line that has thrown an uncaught error
+  lineLimit: 500,
   plugins: [
     {
       name: 'engine as text',

@@ -17,5 +17,11 @@ setFlagsFromString('--heap-growing-percent=50')
 const channelModule = process.env.ZODADEZ_CHANNEL
 if (!channelModule) throw new Error("ZODADEZ_CHANNEL must name the module that exports the phone shell's channel")
 
-const { channel } = createRequire(__filename)(channelModule) as { channel: Channel }
+const { channel } = createRequire(__filename)(channelModule) as { channel?: Channel }
+if (!channel) throw new Error(`${channelModule} exports no "channel"`)
+
+// A second runtime on the same channel would carry out each order once more
+const running = Symbol.for('invitation runtime')
+if (running in globalThis) throw new Error('The runtime has been loaded in this process already')
+Object.assign(globalThis, { [running]: true })
 startRuntime(channel, __dirname)
