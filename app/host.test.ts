@@ -16,6 +16,10 @@ it("keeps the engine's temporary files in the runtime's folder, also where Node 
     expect(process.env[name]).toBe(join(folder, 'tmp'))
     vi.stubEnv(name, undefined)
   }
-  const { encFilePath } = await encryptedStream(Buffer.from('picture'), 'image')
-  expect(dirname(encFilePath)).toBe(join(folder, 'tmp'))
+  const makeFile = async () => dirname((await encryptedStream(Buffer.from('picture'), 'image')).encFilePath)
+  expect(await makeFile()).toBe(join(folder, 'tmp'))
+  // As an update replaces the folder of a running process
+  rmSync(folder, { recursive: true })
+  mkdirSync(folder)
+  expect(await makeFile()).toBe(join(folder, 'tmp'))
 })

@@ -1,5 +1,5 @@
 import { webcrypto } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import { join } from 'node:path'
@@ -37,7 +37,11 @@ export const setupWritableTmpDir = (runtimeFolder: string): void => {
   }
   for (const name of ['TMPDIR', 'TMP', 'TEMP']) process.env[name] = folder
   // Node ignores these variables in a process that it considers privileged (setuid, setgid, AT_SECURE)
-  os.tmpdir = () => folder
+  os.tmpdir = () => {
+    // An update may replace the runtime's folder while it runs. Not `recursive`, which could get in the update's way
+    if (!existsSync(folder)) mkdirSync(folder)
+    return folder
+  }
   syncBuiltinESMExports()
 }
 
