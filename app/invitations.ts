@@ -97,7 +97,7 @@ export const makeInvitations = ({
     async sendText(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text } = required(payload)
-      return send(socket, phone, { text: text as string })
+      return send(socket, phone, { text: (text || undefined) as string })
     },
 
     async sendImage(payload?: Payload) {
@@ -138,8 +138,8 @@ const required = (payload: Payload | undefined): Payload => {
 
 const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 
-/** Blanks, dashes, dots, brackets, and the invisible direction marks that copying from a right-to-left page leaves. */
-const SEPARATORS = /[\s\-.()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
+/** A "(0)" for calls at home, blanks, dashes, dots, brackets, and the invisible direction marks that copying from a right-to-left page leaves. */
+const SEPARATORS = /\(0\)|[\s\-.()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
 
 const dialled = (phone: unknown): string => withoutPlus(String(phone).replace(SEPARATORS, ''))
 

@@ -230,6 +230,8 @@ describe('pairing', () => {
   }
   it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
     ['the number of the linked account keeps the pairing', '+972-50-1234567', () => {}, true],
+    ['also as it is dialled at home', '050-123-4567', () => {}, true],
+    ['also with the prefix for calls abroad', '00972501234567', () => {}, true],
     ['also after a link that was lost during the login', '972501234567', breakOffLogin, true],
     [
       'also after a refusal that has passed',
@@ -740,12 +742,13 @@ describe('invitations', () => {
       '+972 50-000-0000': '972 50-000-0000',
       '\u200e+972\u00a050\u2011000\u20110000\u202c': '\u200e+972\u00a050\u2011000\u20110000\u202c',
       '(972) [50].000.0000': '(972) [50].000.0000',
+      '+972 (0)50-0000000': '972 (0)50-0000000',
       '++972500000000': '+972500000000',
     }
     expect(await ask('checkOnWA', { phones: Object.keys(keys) })).toEqual({
       map: Object.fromEntries(Object.values(keys).map(key => [key, !key.startsWith('+')])),
     })
-    expect(asked).toEqual([...Array(3).fill('972500000000'), '+972500000000'])
+    expect(asked).toEqual([...Array(4).fill('972500000000'), '+972500000000'])
 
     const addressed: unknown[] = []
     socket.answers.sendMessage = (id, to) => {
@@ -753,7 +756,7 @@ describe('invitations', () => {
       socket.ack(id as string)
     }
     for (const phone of Object.keys(keys)) await ask('sendText', { phone, text: 'hi' })
-    expect(addressed).toEqual([jid, jid, jid, `+${jid}`])
+    expect(addressed).toEqual([jid, jid, jid, jid, `+${jid}`])
   })
 
   it('does nothing without a connected session', async () => {

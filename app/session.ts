@@ -121,7 +121,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
     try {
       const engine = await loadZodadez()
-      const digits = String(options.phoneNumber ?? '').replace(/[^0-9]/g, '')
+      const digits = String(options.phoneNumber ?? '').replace(/\(0\)|[^0-9]/g, '')
       const auth = await onceFolderIsFree(async () => {
         if (superseded()) return undefined
         await prepareFolder(digits, Boolean(options.skipWipe))
@@ -179,7 +179,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       log('info', 'skipWipe=true (auto-restart after pairing), preserving creds')
       return
     }
-    if (linkedNumber && (!digits || (digits === linkedNumber && refusals < CERTAIN_REFUSALS))) return
+    if (linkedNumber && (!digits || (isSameNumber(digits, linkedNumber) && refusals < CERTAIN_REFUSALS))) return
     try {
       await wipe()
       const flags = `hasValidCreds=${Boolean(linkedNumber)}, phoneMode=${digits !== ''}`
@@ -323,5 +323,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     },
   }
 }
+
+/** A host may type their number without the country code, or with the prefix for calls abroad. */
+const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 export type Session = ReturnType<typeof makeSession>

@@ -20,6 +20,8 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
     ok: false,
     error: '972509999999@s.whatsapp.net has no device to write to',
   })
+  const empty = await runtime.ask('sendText', { phone: guest.phone, text: '' })
+  expect(empty).toMatchObject({ ok: false, error: 'Invalid media type' })
   service.refuse('usync/usync', 503, { text: 'not now', times: 1 })
   expect(await invite()).toMatchObject({ ok: false, error: 'not now' })
   guest.requiresToken = true
