@@ -1,34 +1,37 @@
-import type { Channel } from './channel'
+import type { SafeChannel } from './channel'
 import { failureText } from './failure'
 import type { Invitations } from './invitations'
 import type { Log, LogEntry } from './log'
+import type { Orders } from './orders'
 import type { Session } from './session'
 
 type Payload = Record<string, unknown>
 
 /** Registers the web application's commands. They run concurrently, so replies may come in any order. */
 export const registerCommands = (
-  channel: Channel,
+  channel: SafeChannel,
   {
     log,
     entries,
     session,
     invitations,
-  }: { log: Log; entries: () => LogEntry[]; session: Session; invitations: Invitations },
+    orders,
+  }: { log: Log; entries: () => LogEntry[]; session: Session; invitations: Invitations; orders: Orders },
 ): void => {
+  const answer = async (reply: string, work: Promise<Payload>, requestId: object) => {
+    const outcome = await work.catch((error): Payload => ({ ok: false, error: failureText(error) }))
+    const isDelivered = await channel.send(reply, { ...outcome, ...requestId })
+    if (outcome.ok) orders.close(outcome.messageId as string, isDelivered)
+  }
+
   /** Wraps a handler: replies with its result or error, and echoes the command's `requestId`. */
   const answering =
-    (reply: string, work: (payload: Payload | undefined) => object | Promise<object>) =>
-    async (...values: unknown[]) => {
+    (reply: string, work: (payload: Payload | undefined) => Promise<Payload>) =>
+    (...values: unknown[]) => {
       const payload = (values[0] ?? undefined) as Payload | undefined
       const requestId = payload?.requestId === undefined ? {} : { requestId: payload.requestId }
-      let outcome: object
-      try {
-        outcome = await work(payload)
-      } catch (error) {
-        outcome = { ok: false, error: failureText(error) }
-      }
-      channel.send(reply, { ...outcome, ...requestId })
+      // Not awaited here, or each order would hold its payload, with the base64 text of a picture, until the reply
+      answer(reply, work(payload), requestId)
     }
 
   channel.on('start', async (...values) => {

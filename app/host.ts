@@ -8,13 +8,8 @@ import { failureText, stackOf } from './failure'
 
 /** Reports uncaught exceptions and unhandled rejections as "log" events, so that they never end the process. */
 export const installCrashGuards = (channel: Channel): void => {
-  const report = (msg: string, failure: unknown) => {
-    try {
-      channel.send('log', { level: 'error', msg, extra: stackOf(failure) ?? failureText(failure) })
-    } catch {
-      // The channel is gone, so there is nowhere to report to.
-    }
-  }
+  const report = (msg: string, failure: unknown) =>
+    channel.send('log', { level: 'error', msg, extra: stackOf(failure) ?? failureText(failure) })
   process.on('uncaughtException', error => report('uncaughtException', error))
   process.on('unhandledRejection', reason => report('unhandledRejection', reason))
 }

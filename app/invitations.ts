@@ -107,7 +107,7 @@ export const makeInvitations = ({
       return send(socket, phone, { image, caption: caption as string | undefined, mimetype }, digest)
     },
 
-    setImage(payload: Payload = {}) {
+    async setImage(payload: Payload = {}) {
       cachedImage = payload.imageBase64 ? decodeImage(payload) : undefined
       log('info', `cached image ${cachedImage ? `${cachedImage.bytes.length} bytes` : 'null'}`)
       return { ok: true }

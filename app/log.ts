@@ -20,11 +20,7 @@ export const makeLog = (channel: Channel): { log: Log; entries: () => LogEntry[]
     if (extra) entry.extra = String(extra)
     ring.push(entry)
     if (ring.length > MAX_LOG_BUFFER) ring.shift()
-    try {
-      channel.send('log', { ...entry })
-    } catch {
-      // The entry stays in the ring buffer, where "getRecentLogs" still finds it.
-    }
+    channel.send('log', { ...entry })
   }
 
   return { log, entries: () => [...ring] }

@@ -4,6 +4,8 @@ import fsPromises from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { seededRandom } from '../dev/random'
 import type { Engine } from './engine'
@@ -42,8 +44,7 @@ const write = (folder: string, files: Record<string, unknown>) => {
 const UNFINISHED = { 'creds.json': { registered: false, me: { id: '972501234567@s.whatsapp.net' } } }
 const PAIRED = { 'creds.json': { registered: false, me: { id: '972501234567:1@s.whatsapp.net' }, account: {} } }
 
-const boot = () => {
-  const shell = scriptedChannel()
+const boot = (shell = scriptedChannel()) => {
   startRuntime(shell.channel, join(home, 'app', 'runtime'), async () => engine as unknown as Engine)
   const updates = () =>
     shell.sent
@@ -70,6 +71,16 @@ const heldSocket = () => {
   if (!socket) throw new Error('no socket was made')
   return socket
 }
+/** What a shell's `send` does while the page is closed. */
+const CLOSED_PAGES: [string, () => unknown][] = [
+  [
+    'throws',
+    () => {
+      throw new Error('no page')
+    },
+  ],
+  ['rejects', () => Promise.reject(new Error('no page'))],
+]
 const live = () => engine.sockets.filter(socket => !socket.ended.aborted)
 /** Blocks `saveCreds` until the returned function is called. */
 const holdSaves = () => {
@@ -154,6 +165,22 @@ describe('start-up', () => {
     say('start')
     await settle()
     expect(heldSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
+  })
+
+  it.each([
+    ['start', { phoneNumber: '972507654321' }, [{ registered: false }]],
+    ['stop', undefined, []],
+  ])('leaves the session to a "%s" that the shell hands over at once', async (name, payload, accounts) => {
+    write(auth, PAIRED)
+    const shell = scriptedChannel()
+    const { on } = shell.channel
+    shell.channel.on = (command, listener) => {
+      on(command, listener)
+      if (command === name) listener(payload)
+    }
+    boot(shell)
+    await settle()
+    expect(engine.sockets.map(({ config }) => config.auth.creds)).toEqual(accounts)
   })
 
   it('falls back to its own folder when the lasting one cannot be made', () => {
@@ -317,6 +344,16 @@ describe('the end of a session', () => {
     expect(runtime.last('status-result')).toEqual({ status, phoneNumber: null })
     expect(engine.sockets).toHaveLength(sockets)
     expect(existsSync(join(auth, 'creds.json'))).toBe(paired)
+  })
+
+  it.each(CLOSED_PAGES)('reconnects while the page is closed and "send" %s', async (_, closed) => {
+    write(auth, PAIRED)
+    const { page } = boot()
+    await settle()
+    page.closed = closed
+    heldSocket().close(428)
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(2)
   })
 
   it('"stop" ends without a word and calls off the reconnect', async () => {
@@ -542,6 +579,21 @@ describe('invitations', () => {
     expect(sent).toEqual(['cached', 'own'])
   })
 
+  it("holds no order's base64 text until its reply: a card for each guest would fill the heap", async () => {
+    const { say, socket } = await connected()
+    socket.answers.sendMessage = () => new Promise(() => {})
+    const order = () => {
+      const payload = { phone: '972', imageBase64: 'AAAA' }
+      say('sendImage', payload)
+      return new WeakRef(payload)
+    }
+    const payload = order()
+    await settle()
+    setFlagsFromString('--expose-gc')
+    runInNewContext('gc')()
+    expect([payload.deref(), socket.messageIds]).toEqual([undefined, ['ID1']])
+  })
+
   const ORDER = { phone: '972', text: 'hi' }
   const OK = { ok: true, messageId: 'ID1' }
   const REFUSED = { ok: false, error: 'the service refused the message (463)' }
@@ -656,6 +708,33 @@ describe('invitations', () => {
     expect(next.messageIds).toEqual(sentAgain)
     expect(await keptFor('ID1')).toEqual({ text: 'hi' })
     expect(await ask('sendText', ORDER)).not.toEqual(OK)
+  })
+
+  it.each(CLOSED_PAGES)('a reply that no page got, because "send" %s, is still due', async (_, closed) => {
+    const { say, ask, page, socket } = await connected()
+    const orderInVain = async () => {
+      page.closed = closed
+      say('sendText', ORDER)
+      await settle()
+      page.closed = undefined
+    }
+    await orderInVain()
+    await orderInVain()
+    const next = await reconnect()
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+    expect([socket.messageIds, next.messageIds]).toEqual([['ID1'], []])
+
+    next.answers.sendMessage = id => next.ack(id as string, '463')
+    await orderInVain()
+    next.answers = {}
+    expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: next.messageIds[1] })
+
+    await orderInVain()
+    await ask('stop', { logout: true })
+    await ask('start')
+    heldSocket().open()
+    await ask('sendText', ORDER)
+    expect(heldSocket().messageIds).toHaveLength(1)
   })
 
   it('a second attempt that fails takes nothing from the first', async () => {

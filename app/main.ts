@@ -1,4 +1,4 @@
-import type { Channel } from './channel'
+import { type Channel, withSafeSend } from './channel'
 import { registerCommands } from './commands'
 import { logCredentialsFolder, openCredentialsFolder } from './credentials-folder'
 import type { Engine } from './engine'
@@ -15,10 +15,11 @@ let engine: Engine | undefined
 
 /** Starts the background runtime. `folder` is the bundle's directory; the pairing is kept two levels above it. */
 export const startRuntime = (
-  channel: Channel,
+  shell: Channel,
   folder: string,
   loadZodadez: () => Promise<Engine> = async () => (engine ??= await import('./engine')),
 ): void => {
+  const channel = withSafeSend(shell)
   installCrashGuards(channel)
   setupWritableTmpDir(folder)
   ensureWebCrypto()
@@ -31,11 +32,12 @@ export const startRuntime = (
   const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages, orders })
   const invitations = makeInvitations({ log, session, loadZodadez, sentMessages, orders })
 
-  registerCommands(channel, { log, entries, session, invitations })
+  registerCommands(channel, { log, entries, session, invitations, orders })
   channel.send('boot', { ready: true })
   log('info', `Ondrevo Zodadez runtime booted, AUTH_DIR=${credentials.path}`)
   logCredentialsFolder(credentials, log)
-  autoConnectIfRegistered()
+  // The shell may have handed over a command that came earlier
+  if (!session.hasBeenOrdered) autoConnectIfRegistered()
 
   /** A paired account reconnects by itself; otherwise the runtime waits for the "start" command. */
   function autoConnectIfRegistered(): void {

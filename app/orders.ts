@@ -52,6 +52,12 @@ export const makeOrders = () => {
     if (evicted) failed.delete(evicted.messageId)
   }
 
+  /** Keeps an order that the web application will give again, unless it was cleared. */
+  const keep = (order: Order) => {
+    if (underWay.delete(order.messageId)) failed.set(order.messageId, order)
+    if (failed.size > FAILED_KEPT) evictOne()
+  }
+
   return {
     /** Resumes the last failed order with the same fingerprint, or else creates one with `newId`. */
     begin(fingerprint: string, newId: string): Order {
@@ -62,12 +68,19 @@ export const makeOrders = () => {
       return order
     },
 
-    /** Ends an attempt and returns the final answer. Without one the order is kept as failed, unless it was cleared. */
+    /** Ends an attempt and returns the final answer. Without one the order is kept as failed. */
     end(order: Order): Answer | undefined {
       const answer = finalAnswer(order)
-      if (underWay.delete(order.messageId) && !answer) failed.set(order.messageId, order)
-      if (failed.size > FAILED_KEPT) evictOne()
+      if (!answer) keep(order)
+      else if (answer.refusal) underWay.delete(order.messageId)
       return answer
+    },
+
+    /** Closes a confirmed order. If the web application never got the reply, it is kept, and answered when given again. */
+    close(messageId: string, isReplyDelivered: boolean): void {
+      const order = underWay.get(messageId)
+      if (order && !isReplyDelivered) keep(order)
+      underWay.delete(messageId)
     },
 
     /**

@@ -311,6 +311,10 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     startSession,
     startAutomatically,
     stopSession,
+    /** A start or a stop has come already. */
+    get hasBeenOrdered() {
+      return turn > 0
+    },
     get currentStatus() {
       return currentStatus
     },

@@ -123,16 +123,19 @@ export const scriptedEngine = () => {
   }
 }
 
-/** A fake shell channel: `say` issues a command, `sent` records the replies and events. */
+/** A fake shell channel: `say` issues a command, `sent` records the replies and events that reach the page. */
 export const scriptedChannel = () => {
   const listeners = new Map<string, (...values: unknown[]) => void>()
   const sent: { name: string; payload: Record<string, unknown> }[] = []
+  /** What `send` does in place of delivering, while the page is closed. */
+  const page: { closed?: () => unknown } = {}
   const channel: Channel = {
     on: (name, listener) => listeners.set(name, listener),
-    send: (name, payload) => sent.push({ name, payload }),
+    send: (name, payload) => (page.closed ? page.closed() : sent.push({ name, payload })),
   }
   return {
     channel,
+    page,
     sent,
     commands: listeners,
     say: (name: string, ...values: unknown[]) => listeners.get(name)?.(...values),
