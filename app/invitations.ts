@@ -138,7 +138,10 @@ const required = (payload: Payload | undefined): Payload => {
 
 const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 
-/** A "(0)" for calls at home, blanks, dashes, dots, brackets, and the invisible direction marks that copying from a right-to-left page leaves. */
+/**
+ * The "(0)" that is only dialled at home, blanks, dashes, dots, brackets, and the invisible direction marks that copying
+ * from a right-to-left page leaves.
+ */
 const SEPARATORS = /\(0\)|[\s\-.()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
 
 const dialled = (phone: unknown): string => withoutPlus(String(phone).replace(SEPARATORS, ''))
