@@ -59,7 +59,8 @@ export function issueTokenWhenDue(
 
 async function issueToken(sending: SendingState, jid: string, storageJid: string): Promise<void> {
   const { signalRepository, serverProps, authState } = sending.inner
-  const { getLIDForPN, getPNForLID } = signalRepository.lidMapping
+  // From the store only, as in `readContactTokens`
+  const { knownLIDForPN: getLIDForPN, getPNForLID } = signalRepository.lidMapping
   const { keys } = authState
   // Re-check: an earlier message's issuance may have finished since this one read the row
   const { [storageJid]: known } = await keys.get('tctoken', [storageJid])

@@ -1,6 +1,6 @@
 import { inBatches } from '../../Utils/common/waiting'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
-import { isAnyLidUser, isAnyPnUser, jidDecode, USER_SERVER_JID } from '../../WABinary/jid-utils'
+import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { isOwnUser } from './outgoing'
 import { answeredInTime, type SendingState } from './state'
@@ -69,12 +69,13 @@ async function fetchKeyBundles(
   )
 }
 
-/** The JIDs under which sessions are stored: the LID where one is known, otherwise the PN. */
+/**
+ * The JIDs under which sessions are stored: the LID where one is known, otherwise the PN. The device look-up has asked
+ * for the LID already, and a guest may have none.
+ */
 async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
   const pns = jids.filter(isAnyPnUser)
   const lids = jids.filter(isAnyLidUser)
-  const known = (pns.length && (await answeredInTime(signalRepository.lidMapping.getLIDsForPNs(pns)))) || []
-  // By user: device 99 may come back on the hosted server
-  const mapped = new Set(known.map(({ pn }) => jidDecode(pn)?.user))
-  return [...new Set([...lids, ...known.map(({ lid }) => lid), ...pns.filter(pn => !mapped.has(jidDecode(pn)?.user))])]
+  const known = await inBatches(pns, signalRepository.lidMapping.knownLIDForPN)
+  return [...new Set([...lids, ...known.filter(lid => lid !== null), ...pns.filter((_, at) => !known[at])])]
 }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Reading, type Service, startService } from '../../../dev/service'
 import { Jimp } from '../../Utils/media/jimp'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
@@ -147,13 +148,23 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
   },
 )
 
+const asksForLIDsOnly = (request: BinaryNode) => getBinaryNodeChild(request, 'usync')?.attrs.context === 'background'
+
 test('the service is not asked again for the LID of a guest who has none', async () => {
   const guest = newPerson({ lid: null, devices: 1 })
+  const answers = [service.refuse(asksForLIDsOnly, 503)]
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  const answer = service.refuse('usync/usync', 503)
+  const [first] = await guest.hasRead(1)
+  await eventually(async () => {
+    const { [guest.pn]: tokens } = await socket.authState.keys.get('tctoken', [guest.pn])
+    expect(tokens).toMatchObject({ token: guest.token, senderTimestamp: expect.any(Number) })
+  })
+  answers.push(service.refuse('usync/usync', 503))
   await socket.sendMessage(guest.pn, { text: 'Do come!' })
-  answer()
-  expect((await guest.hasRead(2)).map(textOf)).toEqual(['Come!', 'Do come!'])
+  await guest.hasRead(2)
+  guest.askAgain(first!)
+  expect((await guest.hasRead(3)).map(textOf)).toEqual(['Come!', 'Do come!', 'Come!'])
+  for (const answer of answers) answer()
 })
 
 test('a guest whom the service names by LID alone gets the invitation again when asking by LID', async () => {
