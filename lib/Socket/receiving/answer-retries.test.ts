@@ -60,6 +60,12 @@ test('a message is sent again only into the chat where it stood, by either addre
   expect(getMessage.mock.lastCall?.[0]).toMatchObject({ remoteJid: guest.lid, remoteJidAlt: guest.pn, id: 'older' })
 })
 
+test.each(['@c.us', ':1@s.whatsapp.net'])('a message to "<number>%s" is found for a resend', async form => {
+  const message = await socket.sendMessage(`${guest.phone}${form}`, { text: 'Come!' })
+  await service.hasReceived('message', 2)
+  expect(await askAgain({ from: guest.pn, id: message!.key.id! })).toContain('message')
+})
+
 test('made-up ids renew no session and cost no request', async () => {
   const ids = Array.from({ length: 1000 }, (_, at) => `${at}`)
   for (const { pn: from } of [guest, stranger]) expect(await askAgain({ from, id: 'made up' }, ids)).toEqual([])
