@@ -7,6 +7,7 @@ import type { CallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
+import type { BinaryNode } from '../../WABinary/types'
 import { logger, memoryStore } from '../test-core'
 import { makeMessagesRecvSocket } from './index'
 
@@ -160,6 +161,33 @@ test('the app learns what becomes of its messages, and of calls', async () => {
 
   await socket.end()
   expect(service.complaints).toEqual([])
+})
+
+test.each([
+  ['before the first invitation', undefined],
+  ['after a nack for want of it', null],
+])("a contact's token that comes %s serves also when the look-up of their LID is refused", async (_, lid) => {
+  const { socket } = await connected()
+  const guest = service.addAccount({ phone: `49170${1_000_000 + phones++}`, lid })
+  guest.requiresToken = true
+  const isLIDLookUp = (request: BinaryNode) => getBinaryNodeChild(request, 'usync')?.attrs.context === 'background'
+  const answer = service.refuse(isLIDLookUp, 503)
+  const t = `${Math.floor(Date.now() / 1000)}`
+  if (lid === null) {
+    // Ours has been issued this week, so only the nack makes the engine ask for theirs
+    await auth.keys.set({ tctoken: { [guest.pn]: { token: Buffer.alloc(0), senderTimestamp: Number(t) } } })
+    await socket.sendMessage(guest.pn, { text: 'Come!' })
+  } else {
+    const token = { tag: 'token', attrs: { type: 'trusted_contact', t }, content: guest.token }
+    host.notify({ type: 'privacy_token', from: guest.pn }, [{ tag: 'tokens', attrs: {}, content: [token] }])
+  }
+  await eventually(async () =>
+    expect(await auth.keys.get('tctoken', [guest.pn])).toMatchObject({ [guest.pn]: { token: guest.token } }),
+  )
+  await socket.sendMessage(guest.pn, { text: 'Do come!' })
+  expect(await guest.hasRead(1)).toHaveLength(1)
+  answer()
+  await socket.end()
 })
 
 test('what the host cannot read the guest sends again, with keys from the second request on', async () => {

@@ -34,9 +34,12 @@ export function shouldSendNewTcToken(senderTimestamp: number | null | undefined)
   return !senderTimestamp || currentBucket() > bucketOf(senderTimestamp)
 }
 
-/** The JID under which a contact's row is stored: the LID where one is known. */
+/**
+ * The JID under which a contact's row is stored: the LID where one is known. If the look-up fails, that is the PN, where
+ * `findTcToken` finds the row too.
+ */
 export async function resolveTcTokenJid(jid: string, getLIDForPN: GetLIDForPN): Promise<string> {
-  return isLidUser(jid) ? jid : ((await getLIDForPN(jid)) ?? jid)
+  return isLidUser(jid) ? jid : ((await getLIDForPN(jid).catch(() => null)) ?? jid)
 }
 
 /** The JID to which our token is issued. */

@@ -114,7 +114,8 @@ const storeTokens = (receiving: ReceivingState, result: BinaryNode, storageJid: 
     result,
     fallbackJid: storageJid,
     keys: receiving.inner.authState.keys,
-    getLIDForPN: receiving.inner.signalRepository.lidMapping.getLIDForPN,
+    // `storageJid` comes from a look-up: another one could take a minute to fail again
+    getLIDForPN: receiving.inner.signalRepository.lidMapping.knownLIDForPN,
     onNewJidStored: jid => trackTcTokenJid(receiving, jid),
   })
 
