@@ -91,6 +91,14 @@ test('wanted history starts one sync of all collections, which is tried again un
   expect(core.authState.creds.accountSyncCounter).toBe(1)
 })
 
+test('history that came while the process was stopped for longer than the wait still starts the sync', async () => {
+  const { upsertMessage } = connect()
+  deliverBacklog()
+  vi.advanceTimersToNextTimer()
+  await upsertMessage(history(RECENT), 'notify')
+  expect(resyncAppState).toHaveBeenCalledOnce()
+})
+
 test.each([
   ['no history', NO_HISTORY],
   ['history that is not wanted', FULL],

@@ -3,6 +3,7 @@ import { HISTORY_SYNC_PAUSED_TIMEOUT_MS } from '../../Defaults/constants'
 import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
 import type { HistorySet } from '../../Types/events'
+import { startTimeout } from '../../Utils/common/timing'
 import { attempt } from '../core/connection'
 import { emit } from '../emit'
 import type { ChatsState, InitialSync } from './state'
@@ -14,7 +15,7 @@ const nothingReported = () => ({ initialBootstrapComplete: false, recentSyncComp
 
 export const newInitialSync = (): InitialSync => ({
   syncState: SyncState.Connecting,
-  awaitingSyncTimeout: undefined,
+  cancelWait: undefined,
   historySyncPausedTimeout: undefined,
   historySyncStatus: nothingReported(),
   deliveredChats: new Map(),
@@ -41,7 +42,7 @@ export function awaitInitialSync(chats: ChatsState): void {
     goOnlineNextTurn(chats)
   } else {
     logger.info('First connection, awaiting history sync notification with a 20s timeout.')
-    initialSync.awaitingSyncTimeout = setTimeout(() => {
+    initialSync.cancelWait = startTimeout(() => {
       logger.warn('Timeout in AwaitingInitialSync, forcing state to Online and flushing buffer')
       goOnline(chats)
       countSync(chats)
@@ -53,7 +54,7 @@ export function awaitInitialSync(chats: ChatsState): void {
 export function endWaitForHistory(chats: ChatsState, isWanted: boolean): void {
   const { config, initialSync } = chats
   if (initialSync.syncState !== SyncState.AwaitingInitialSync) return
-  clearTimeout(initialSync.awaitingSyncTimeout)
+  initialSync.cancelWait?.()
   if (isWanted) {
     initialSync.syncState = SyncState.Syncing
     config.logger.info('Transitioned to Syncing state')
@@ -129,7 +130,7 @@ export function reportHistory(chats: ChatsState, { syncType, progress }: proto.M
 }
 
 export function stopInitialSync({ initialSync }: ChatsState): void {
-  clearTimeout(initialSync.awaitingSyncTimeout)
+  initialSync.cancelWait?.()
   clearTimeout(initialSync.historySyncPausedTimeout)
   initialSync.syncState = SyncState.Connecting
 }

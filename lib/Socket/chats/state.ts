@@ -10,8 +10,8 @@ import type { CoreSocket } from '../core'
  */
 export interface InitialSync {
   syncState: SyncState
-  /** Ends the wait if the phone sends no history. */
-  awaitingSyncTimeout: NodeJS.Timeout | undefined
+  /** Cancels the timeout of the wait for the phone's history. */
+  cancelWait: (() => void) | undefined
   /** Restarted by each chunk of recent history; emits the "paused" status when it fires. */
   historySyncPausedTimeout: NodeJS.Timeout | undefined
   /** The sync types whose status, complete or paused, has been emitted. */

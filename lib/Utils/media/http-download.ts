@@ -2,7 +2,7 @@ import { setMaxListeners } from 'node:events'
 import { Readable } from 'node:stream'
 import type { MediaRequestOptions } from '../../Types/http'
 import { StatusError } from '../../Types/status-error'
-import { timedOut } from '../common/timing'
+import { startTimeout, timedOut } from '../common/timing'
 
 /** The idle timeout: a request that has transferred no byte for this long fails. */
 export const IDLE_LIMIT_MS = 60_000
@@ -34,11 +34,11 @@ export async function openDownload(
   const request = new AbortController()
   const stop = () => request.abort(signal?.reason)
   const giveUp = () => request.abort(timedOut({ url: String(url) }))
-  const limit = timeLimitMs && setTimeout(giveUp, timeLimitMs)
-  let timer = setTimeout(giveUp, IDLE_LIMIT_MS)
+  const cancelLimit = timeLimitMs ? startTimeout(giveUp, timeLimitMs) : undefined
+  let cancelIdle = startTimeout(giveUp, IDLE_LIMIT_MS)
   const release = () => {
-    clearTimeout(limit)
-    clearTimeout(timer)
+    cancelLimit?.()
+    cancelIdle()
     signal?.removeEventListener('abort', stop)
   }
   signal?.addEventListener('abort', stop)
@@ -49,15 +49,15 @@ export async function openDownload(
     if (!response.ok) {
       throw new StatusError(`Failed to fetch stream from ${url}`, { statusCode: response.status, data: { url } })
     }
-    clearTimeout(timer)
+    cancelIdle()
 
     const body = response.body?.getReader()
     const stream = new Readable({
       // The idle timer runs only during a read, so backpressure from the consumer doesn't count
       read() {
         if (!body) return void this.push(null)
-        timer = setTimeout(giveUp, IDLE_LIMIT_MS)
-        const piece = body.read().finally(() => clearTimeout(timer))
+        cancelIdle = startTimeout(giveUp, IDLE_LIMIT_MS)
+        const piece = body.read().finally(cancelIdle)
         piece.then(({ value = null }) => this.push(value)).catch(error => this.destroy(error))
       },
       // Abort at once, or a stalled host would keep the connection open

@@ -105,3 +105,28 @@ it('ends when the host falls silent', async () => {
   expect(outcome).toBe(408)
   vi.useRealTimers()
 })
+
+it.each([
+  ['no answer may come', 'answer', undefined],
+  ['no piece may come', 'piece', undefined],
+  ['the download may take', 'piece', 30_000],
+])('reads what arrives while the process is stopped for longer than %s', async (_, stoppedBefore, timeLimitMs) => {
+  const published = await publish(40)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.stubGlobal('fetch', async (_url: URL, { signal }: RequestInit) => {
+    /** On waking up, the process runs the timer that is due before it reads. */
+    const arrive = (what: string) => {
+      if (what === stoppedBefore) vi.advanceTimersToNextTimer()
+      signal?.throwIfAborted()
+    }
+    async function* pieces() {
+      arrive('piece')
+      yield published.file
+    }
+    arrive('answer')
+    return new Response(ReadableStream.from(pieces()))
+  })
+  expect(await download(published, { options: { timeLimitMs } })).toEqual(published.plain)
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
+})
