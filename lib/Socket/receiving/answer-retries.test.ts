@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, type Service, startService } from '../../../dev/service'
 import type { SocketConfig } from '../../Types/config'
+import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
 import { linkHost } from '../sending/test-host'
@@ -44,14 +45,15 @@ async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Pro
 test('a message is sent again only into the chat where it stood, by either address', async () => {
   const { jid: group } = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   const device = `${guest.phone}:1@s.whatsapp.net`
-  for (const attrs of [
-    { from: stranger.pn },
-    { from: group, participant: guest.pn },
-    { from: stranger.pn, participant: device },
-    { from: guest.pn, participant: `${stranger.phone}:1@s.whatsapp.net` },
-    { from: stranger.pn, participant: host.pn, recipient: guest.pn },
-  ]) {
-    expect([attrs, await askAgain(attrs)]).toEqual([attrs, []])
+  for (const [attrs, caused] of [
+    [{ from: stranger.pn }, []],
+    // Not the message, but a session with which the next one can be read
+    [{ from: group, participant: guest.pn }, ['encrypt/key']],
+    [{ from: stranger.pn, participant: device }, []],
+    [{ from: guest.pn, participant: `${stranger.phone}:1@s.whatsapp.net` }, []],
+    [{ from: stranger.pn, participant: host.pn, recipient: guest.pn }, []],
+  ] as const) {
+    expect([attrs, await askAgain(attrs)]).toEqual([attrs, caused])
   }
 
   expect(await askAgain({ from: guest.lid })).toContain('message')
@@ -66,9 +68,31 @@ test.each(['@c.us', ':1@s.whatsapp.net'])('a message to "<number>%s" is found fo
   expect(await askAgain({ from: guest.pn, id: message!.key.id! })).toContain('message')
 })
 
-test('made-up ids renew no session and cost no request', async () => {
+test('made-up ids cost nothing from a stranger, and five new sessions an hour from a device that has one', async () => {
   const ids = Array.from({ length: 1000 }, (_, at) => `${at}`)
-  for (const { pn: from } of [guest, stranger]) expect(await askAgain({ from, id: 'made up' }, ids)).toEqual([])
+  expect(await askAgain({ from: stranger.pn, id: 'made up' }, ids)).toEqual([])
+  const caused: string[] = []
+  for (let time = 0; time < 7; time++) {
+    caused.push(...(await askAgain({ from: time % 2 ? guest.pn : guest.lid, id: `made up ${time}` }, ids)))
+  }
+  expect(caused).toEqual(Array(5).fill('encrypt/key'))
+})
+
+test('a device that asks for a forgotten message can read the next one, and only it gets the sender key again', async () => {
+  const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
+  await socket.sendMessage(group.jid, { text: 'Hello' })
+  await guest.hasRead(4)
+  guest.loseSessions(1)
+  const acks = service.received('ack').length
+  guest.askAgain({ device: 1, id: 'forgotten', from: socket.user!.lid!, group: group.jid })
+  await service.hasReceived('ack', acks + 1)
+
+  const sent = service.received('message').length
+  await socket.sendMessage(group.jid, { text: 'Good night' })
+  const copies = getBinaryNodeChild((await service.hasReceived('message', sent + 1)).at(-1), 'participants')
+  expect(getBinaryNodeChildren(copies, 'to').map(({ attrs }) => attrs.jid)).toEqual([guest.lid!.replace('@', ':1@')])
+  await guest.hasRead(6)
+  expect(guest.unreadable).toEqual([])
 })
 
 test.each([

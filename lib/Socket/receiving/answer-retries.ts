@@ -18,7 +18,7 @@ import type { ReceivingState } from './state'
 /** A retry receipt from a device that could not decrypt our messages. */
 interface Request {
   device: string
-  /** The first of the requested ids that was found. */
+  /** The first of the requested ids that was found, or else the receipt's own. */
   id: string
   /** The receipt's retry count. */
   attempt: number
@@ -27,7 +27,8 @@ interface Request {
 
 /**
  * Answers a retry receipt: renews the session and resends our messages. The key's `participant` is the requesting
- * device. If that is a primary device, the resend goes to the whole chat, since its companions may lack them too.
+ * device. If that is a primary device, the resend goes to the whole chat, since its companions may lack them too. When
+ * no message is found, a device that had a session still gets a new one, to read the next message with.
  */
 export async function sendMessagesAgain(
   receiving: ReceivingState,
@@ -43,15 +44,18 @@ export async function sendMessagesAgain(
     return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
   }
 
-  // Look up first, so that made-up ids cost no request, session or cache entry
+  // Look up first, so that made-up ids cost no request, session or cache entry for a stranger
   const messages = await findMessages(receiving, chat, ids, asker)
   const [first] = messages.keys()
-  if (!first || !(await willSendMessageAgain(receiving, first, device))) return
-  await updateSendMessageAgainCount(receiving, first, device)
+  if (!first && !(await inner.signalRepository.validateSession(device)).exists) return
+  // Without a message the device's renewals are counted together, whatever ids and address it uses
+  const counted: [string, string] = first ? [first, device] : ['', asker.find(isAnyLidUser) ?? device]
+  if (!(await willSendMessageAgain(receiving, ...counted))) return
+  await updateSendMessageAgainCount(receiving, ...counted)
 
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const renewal = await renewSession(receiving, { device, id: first, attempt, receipt })
-  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
+  const renewal = await renewSession(receiving, { device, id: first ?? ids[0]!, attempt, receipt })
+  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
@@ -194,9 +198,19 @@ async function recreateSession(
   }
 }
 
-/** Other devices may lack the sender key too, so the next group message redistributes it to everyone. */
-async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string): Promise<void> {
+/**
+ * Makes the next group message distribute the sender key again: to everyone, since other devices may lack it too, or to
+ * one device, given by its addresses.
+ */
+async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string, device?: string[]): Promise<void> {
   const { creds, keys } = inner.authState
+  const { jidToSignalProtocolAddress: addressOf } = inner.signalRepository
+  const addresses = device?.map(addressOf)
+  const forget = async () => {
+    const { [group]: holders } = await keys.get('sender-key-memory', [group])
+    const others = Object.entries(holders ?? {}).filter(([jid]) => addresses && !addresses.includes(addressOf(jid)))
+    await keys.set({ 'sender-key-memory': { [group]: others.length ? Object.fromEntries(others) : null } })
+  }
   // Under the transaction key of outgoing messages, which write this row too
-  await keys.transaction(() => keys.set({ 'sender-key-memory': { [group]: null } }), creds.me!.id)
+  await keys.transaction(forget, creds.me!.id)
 }
