@@ -6,6 +6,12 @@ import { withOrientation } from './test-pictures'
 const picture = new Jimp({ width: 301, height: 5 })
 const jpeg = await picture.getBuffer('image/jpeg')
 const png = await picture.getBuffer('image/png')
+const gif = await picture.getBuffer('image/gif')
+const GIF_HEADER_LENGTH = 19
+const insert = (file: Buffer, at: number, block: string) =>
+  Buffer.concat([file.subarray(0, at), Buffer.from(block, 'hex'), file.subarray(at)])
+const withScreenSize = (gif: Buffer, side: number) =>
+  Buffer.concat([gif.subarray(0, 6), Buffer.of(side, 0, side, 0), gif.subarray(10)])
 const webp = (header: string) => Buffer.from(header, 'base64')
 const WIDE = { width: 301, height: 5 }
 const TALL = { width: 5, height: 301 }
@@ -18,7 +24,9 @@ it.each([
   ['jpeg', 'with a fill byte', Buffer.concat([Buffer.of(0xff, 0xd8, 0xff), jpeg.subarray(2)]), WIDE],
   ['jpeg', 'with broken EXIF', withOrientation(jpeg, 6).fill(0x7f, 16, 20), WIDE],
   ['png', 'plain', png, WIDE],
-  ['gif', 'plain', await picture.getBuffer('image/gif'), WIDE],
+  ['gif', 'plain', gif, WIDE],
+  ['gif', 'with a comment', insert(gif, GIF_HEADER_LENGTH, '21fe022c2c012c00'), WIDE],
+  ['gif', 'with a frame larger than its screen', withScreenSize(gif, 1), WIDE],
   ['bmp', 'plain', await picture.getBuffer('image/bmp'), WIDE],
   ['webp', 'lossy', webp('UklGRlYAAABXRUJQVlA4IEoAAAAwBACdASotAQUA'), WIDE],
   ['webp', 'lossless', webp('UklGRhwAAABXRUJQVlA4TA8AAAAvLAEBAAcQ/Y/+'), WIDE],
@@ -30,6 +38,11 @@ it.each([
   }
 })
 
-it('believes no PNG that has two headers', () => {
-  expect(readPictureHeader(Buffer.concat([png.subarray(0, 33), png.subarray(8)]))).toBeUndefined()
+it.each([
+  ['PNG that has two headers', Buffer.concat([png.subarray(0, 33), png.subarray(8)])],
+  ['JPEG with a restart marker before its frame', insert(jpeg, 2, 'ffd000040000')],
+  ['JPEG with a stuffed byte before its frame', insert(jpeg, 2, 'ff0000040000')],
+  ['GIF with an application block of another length', insert(gif, GIF_HEADER_LENGTH, '21ff044142434400')],
+])('believes no %s, which the decoder reads differently', (_, bytes) => {
+  expect(readPictureHeader(bytes)).toBeUndefined()
 })

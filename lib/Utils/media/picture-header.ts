@@ -26,7 +26,7 @@ type Size = [width: number, height: number] | undefined
 const FORMATS: { format: PictureHeader['format']; signature: string; readSize: (bytes: Buffer) => Size }[] = [
   { format: 'jpeg', signature: '\xff\xd8', readSize: jpegSize },
   { format: 'png', signature: '\x89PNG\r\n\x1a\n\0\0\0\rIHDR', readSize: pngSize },
-  { format: 'gif', signature: 'GIF8', readSize: gif => [gif.readUInt16LE(6), gif.readUInt16LE(8)] },
+  { format: 'gif', signature: 'GIF8', readSize: gifSize },
   { format: 'webp', signature: 'RIFF', readSize: webpSize },
   // A negative height says that the rows are stored from the top
   { format: 'bmp', signature: 'BM', readSize: bmp => [bmp.readInt32LE(18), Math.abs(bmp.readInt32LE(22))] },
@@ -51,6 +51,27 @@ function pngSize(bytes: Buffer): Size {
   return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
 }
 
+const EXTENSION = 0x21
+const APPLICATION = 0xff
+const FRAME = 0x2c
+
+/** The decoder also needs memory for the first frame, which may be larger than the screen that the header declares. */
+function gifSize(bytes: Buffer): Size {
+  const flags = bytes.readUInt8(10)
+  const paletteLength = flags & 0x80 ? 6 << (flags & 7) : 0
+  let at = 13 + paletteLength
+  while (bytes[at] === EXTENSION) {
+    // The decoder takes any other length for that of a loop count, and would find another frame
+    if (bytes[at + 1] === APPLICATION && bytes[at + 2] !== 11) return undefined
+    at += 2
+    for (let length = bytes[at]; length; length = bytes[at]) at += 1 + length
+    at++
+  }
+  const [width, height] = [bytes.readUInt16LE(6), bytes.readUInt16LE(8)]
+  if (bytes[at] !== FRAME || !width || !height) return undefined
+  return [Math.max(width, bytes.readUInt16LE(at + 5)), Math.max(height, bytes.readUInt16LE(at + 7))]
+}
+
 function webpSize(bytes: Buffer): Size {
   switch (bytes.toString('latin1', 8, 16)) {
     case 'WEBPVP8 ':
@@ -67,6 +88,8 @@ function webpSize(bytes: Buffer): Size {
 const FILL_BYTE = 0xff
 const APP1 = 0xe1
 const START_OF_FRAME = new Set([0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0xca, 0xcb, 0xcd, 0xce, 0xcf])
+/** Stuffing, TEM, the restart markers, and start and end of the image. */
+const WITHOUT_LENGTH = new Set([0x00, 0x01, 0xd0, 0xd1, 0xd2, 0xd3, 0xd4, 0xd5, 0xd6, 0xd7, 0xd8, 0xd9])
 const MAX_SEGMENTS = 1000
 
 /** A JPEG is a sequence of segments, each with a marker and a length. The start-of-frame segment has the size. */
@@ -78,6 +101,8 @@ function jpegSize(bytes: Buffer): Size {
       at++
       continue
     }
+    // The decoder would go on right behind it, and find another start of frame
+    if (WITHOUT_LENGTH.has(marker)) return undefined
     const segment = bytes.subarray(at + 4, at + 2 + bytes.readUInt16BE(at + 2))
     if (START_OF_FRAME.has(marker)) {
       const [height, width] = [segment.readUInt16BE(1), segment.readUInt16BE(3)]
