@@ -46,7 +46,7 @@ export async function readPage(bytes: Uint8Array, contentType: string, signal?: 
   }
   parser.end()
 
-  const firstOf = (...names: string[]) => names.map(name => asShown(facts.get(name) ?? '')).find(Boolean)
+  const firstOf = (...names: string[]) => names.map(name => legible(asShown(facts.get(name) ?? ''))).find(Boolean)
   return {
     title: firstOf('og:title', 'twitter:title', 'title'),
     description: firstOf('og:description', 'twitter:description', 'description'),
@@ -74,4 +74,13 @@ function asShown(text: string): string {
     .replace(/\s+/g, ' ')
     .trim()
   return [...tidy].slice(0, MAX_LENGTH).join('')
+}
+
+/**
+ * Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. A single replacement character at
+ * the end is a letter that the page has cut in two.
+ */
+function legible(text: string): string {
+  const whole = text.replace(/ ?\ufffd$/, '')
+  return whole.includes('\ufffd') ? '' : whole
 }
