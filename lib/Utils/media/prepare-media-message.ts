@@ -229,7 +229,8 @@ async function describeFile(
 }
 
 /** No fault of the file: the worker timed out (as in a suspended process) or died, or a system call failed. */
-const isTransient = (error: NodeJS.ErrnoException) => [408, 503].includes(statusCodeOf(error) ?? 0) || !!error.syscall
+export const isTransient = (error: NodeJS.ErrnoException): boolean =>
+  [408, 503].includes(statusCodeOf(error) ?? 0) || !!error.syscall
 
 async function tidyUp(paths: string[], logger: Logger | undefined): Promise<void> {
   try {

@@ -19,16 +19,26 @@ vi.mock('./public-address', async importOriginal => {
 const picture = await new Jimp({ width: 400, height: 200, color: 0x336699ff }).getBuffer('image/png')
 let pages: Record<string, string | { location: string }> = {}
 let requests: string[] = []
+/** Each request takes a second on it. */
+let clock = 0
+vi.spyOn(performance, 'now').mockImplementation(() => clock)
+const wait = (ms: number) => {
+  clock += ms
+  // The cache reads the clock once a millisecond
+  return setTimeout(2)
+}
 let lastHeaders: IncomingHttpHeaders = {}
 const answer: RequestListener = (request, response) => {
   const path = `${request.url}`
   requests.push(path)
+  clock += 1000
   lastHeaders = request.headers
   const page = pages[path]
   if (path === '/picture.png') response.end(picture)
   else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
+  else if (path === '/cut') response.destroy()
   else response.writeHead(404).end()
 }
 const { key, certificate } = createSelfSigned()
@@ -86,20 +96,47 @@ it('looks once for all guests, at their page and at a picture that their pages s
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
-it('keeps a whole preview for minutes, and an incomplete one for seconds', async () => {
+it('keeps a preview for minutes, also without a picture that cannot be decoded', async () => {
   const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
-  const lookAtAll = () => Promise.all(['/whole', '/down', '/late'].map(page => getUrlInfo(site + page)))
-  pages = { '/whole': withPicture('picture.png'), '/late': withPicture('late.png') }
-  await lookAtAll()
-
-  pages = { ...pages, '/down': withPicture('picture.png'), '/late.png': { location: '/picture.png' } }
+  pages = {
+    '/whole': withPicture('picture.png'),
+    '/undecodable': withPicture('party.webp'),
+    '/party.webp': `RIFF\0\0\0\0WEBPVP8X${'\0'.repeat(20)}`,
+    '/unknown': withPicture('whole'),
+  }
+  const look = () => Promise.all(['/whole', '/undecodable', '/unknown'].map(page => getUrlInfo(site + page)))
+  const previews = await look()
+  expect(previews.map(preview => !!preview?.jpegThumbnail)).toEqual([true, false, false])
   requests = []
-  const now = performance.now.bind(performance)
-  vi.spyOn(performance, 'now').mockImplementation(() => now() + 10_000)
-  // The cache reads the clock once a millisecond
-  await setTimeout(2)
-  expect((await lookAtAll()).map(preview => !!preview?.jpegThumbnail)).toEqual([true, true, true])
-  expect(requests).not.toContain('/whole')
+  await wait(9 * 60_000)
+  expect(await look()).toEqual(previews)
+  expect(requests).toEqual([])
+})
+
+it.each([
+  ['is down', '/down', undefined],
+  ['breaks off', '/cut', undefined],
+  ['lacks its picture', '/late', '<title>Party</title><meta property=og:image content=late.png>'],
+])('asks a page that %s again after twenty times as long as that took', async (_, path, page) => {
+  pages = page ? { [path]: page } : {}
+  const look = () => getUrlInfo(site + path).catch(() => {})
+  await look()
+  const tookMs = 1000 * requests.length
+  requests = []
+  await wait(19 * tookMs)
+  await look()
+  expect(requests).toEqual([])
+  await wait(2 * tookMs)
+  await look()
+  expect(requests).toContain(path)
+})
+
+it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {
+  pages = { '/shared': '<title>Party</title>' }
+  const ask = (signal?: AbortSignal) => getUrlInfo(`${site}/shared`, { fetchOpts: { signal } })
+  const [ended, live] = await Promise.allSettled([ask(AbortSignal.abort(new Error('Connection Closed'))), ask()])
+  expect(ended).toMatchObject({ reason: { message: 'Connection Closed' } })
+  expect(live).toMatchObject({ value: { title: 'Party' } })
 })
 
 it('goes without a picture that is not there, unless it was to be sent by itself', async () => {

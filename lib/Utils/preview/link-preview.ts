@@ -4,7 +4,7 @@ import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, UrlInfo } from '../../Types/message-content'
 import { readPictureHeader } from '../media/picture-header'
-import { prepareWAMessageMedia } from '../media/prepare-media-message'
+import { isTransient, prepareWAMessageMedia } from '../media/prepare-media-message'
 import { extractImageThumb } from '../media/thumbnails'
 import { fetchPublic, type PublicRequest } from './public-web'
 import { readPage } from './web-page'
@@ -34,15 +34,26 @@ export async function getUrlInfo(
   text: string,
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
 ): Promise<UrlInfo | undefined> {
-  const make = () => reading.runExclusive(() => previewPage(text, options))
-  return options.uploadImage ? make() : shareRecent(`page ${options.thumbnailWidth} ${text}`, make, isComplete)
+  const inTurn = (look: () => ReturnType<typeof previewPage>) =>
+    reading.runExclusive(() => {
+      // Not in the shared work: the end of a socket is no failure of the page
+      options.fetchOpts?.signal?.throwIfAborted()
+      return look()
+    })
+  const make = () => previewPage(text, options)
+  if (options.uploadImage) return inTurn(make)
+
+  const id = `page ${options.thumbnailWidth} ${text}`
+  const share = () => shareRecent(id, make, isComplete)
+  return recent.has(id) ? share() : inTurn(share)
 }
 
-/** An incomplete preview may be transient (a 503, a picture that timed out), so it is cached only briefly. */
-const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || !!info.jpegThumbnail)
+/** A failure may be transient (a 503, a picture that timed out). A picture that can't be decoded is `undefined`. */
+const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info)
 
 const COMPLETE_TTL_MS = 10 * 60_000
-const INCOMPLETE_TTL_MS = 3000
+/** A failure is cached for this many times as long as it took, so a slow page seldom holds up the guests. */
+const FAILURE_TTL_FACTOR = 20
 
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
 const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
@@ -50,21 +61,23 @@ const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_T
 function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
   const known = recent.get(id) as Promise<T> | undefined
   if (known) return known
+  const startedAt = performance.now()
   const made = make()
   recent.set(id, made)
-  made.then(
-    result => isLasting(result) || recent.set(id, made, { ttl: INCOMPLETE_TTL_MS }),
-    // Errors are not cached: the next attempt may work
-    () => recent.delete(id),
-  )
+  const keepBriefly = () => {
+    // When Android has stopped the process meanwhile, it seems to have taken longer than the limit
+    const tookMs = Math.min(performance.now() - startedAt, TIME_LIMIT_MS)
+    // 0 would keep it for good
+    recent.set(id, made, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
+  }
+  made.then(result => isLasting(result) || keepBriefly(), keepBriefly)
   return made
 }
 
 async function previewPage(
   text: string,
-  { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers, signal } = {}, logger, uploadImage }: PreviewOptions,
+  { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
 ): Promise<UrlInfo | undefined> {
-  signal?.throwIfAborted()
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
   const request = { headers, signal: AbortSignal.timeout(timeout) }
 
@@ -83,17 +96,27 @@ async function previewPage(
     const highQualityThumbnail = await uploadPicture(image, request, uploadImage, logger)
     return { ...info, highQualityThumbnail, jpegThumbnail: highQualityThumbnail?.jpegThumbnail ?? undefined }
   }
-  try {
-    info.jpegThumbnail = await shareRecent(`picture ${thumbnailWidth} ${image}`, async () => {
-      const bytes = await fetchPicture(image, request)
-      if (!isSmall(bytes)) throw new Error('The picture is of an unknown or excessive size')
-      return (await extractImageThumb(bytes, thumbnailWidth)).buffer
-    })
-  } catch (error) {
+  const logFailure = (error: unknown): undefined => {
     // Only the origin: the full URL is message text, and must not be logged
     logger?.debug({ err: (error as Error).stack, url: address.origin }, 'error in generating thumbnail')
   }
+  try {
+    info.jpegThumbnail = await shareRecent(`picture ${thumbnailWidth} ${image}`, async () => {
+      const bytes = await fetchPicture(image, request)
+      return makeThumbnail(bytes, thumbnailWidth).catch(error => {
+        if (isTransient(error)) throw error
+        return logFailure(error)
+      })
+    })
+  } catch (error) {
+    logFailure(error)
+  }
   return info
+}
+
+async function makeThumbnail(picture: Uint8Array, width: number | undefined): Promise<Buffer> {
+  if (!isSmall(picture)) throw new Error('The picture is of an unknown or excessive size')
+  return (await extractImageThumb(picture, width)).buffer
 }
 
 /** Passes bytes on, not the URL: the media code would fetch that without the SSRF check, or open a local file. */
