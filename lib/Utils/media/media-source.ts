@@ -10,12 +10,16 @@ export interface MediaStream {
   type: 'buffer' | 'readable' | 'remote' | 'file'
 }
 
+/** The callers' own streams that are being read, or have been. */
+const taken = new WeakSet<Readable>()
+
 /** Opens media as a stream: from bytes, a stream, a data URL, an http(s) URL or a file. */
 export async function getStream(media: WAMediaUpload, options?: MediaRequestOptions): Promise<MediaStream> {
   if (media instanceof Uint8Array) return { stream: toReadable(media), type: 'buffer' }
   if ('stream' in media) {
-    // It would upload an empty file, as when a caller reuses one stream for several guests
-    if (media.stream.readableEnded) throw new StatusError('The stream has been read already')
+    // When a caller reuses one stream for several guests, each would get a part of the file, or an empty one
+    if (media.stream.readableEnded || taken.has(media.stream)) throw new StatusError('The stream has been read already')
+    taken.add(media.stream)
     return { stream: keepFailure(media.stream), type: 'readable' }
   }
 

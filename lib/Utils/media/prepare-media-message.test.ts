@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { PassThrough } from 'node:stream'
 import { setTimeout } from 'node:timers/promises'
 import type { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -147,6 +148,16 @@ it('decodes a broken picture only once', async () => {
   for (let guest = 0; guest < 2; guest++) await prepareWAMessageMedia({ image }, { upload })
   await expect(scale.mock.results[0]?.value).rejects.toThrow("The picture can't be decoded")
   expect(scale).toHaveBeenCalledTimes(1)
+})
+
+it('gives a stream to the first of its guests only, whatever happens to the others', async () => {
+  const picture = await makePicture(0x555555ff)
+  const stream = new PassThrough()
+  const send = (signal?: AbortSignal) => prepareWAMessageMedia({ image: { stream } }, { upload, options: { signal } })
+  const first = send()
+  await Promise.all([send(), send(AbortSignal.abort())].map(other => expect(other).rejects.toThrow('read already')))
+  stream.end(picture)
+  expect(await open((await first).imageMessage)).toEqual(picture)
 })
 
 it('leaves no file behind when the upload fails', async () => {

@@ -17,7 +17,7 @@ import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
-import { keepFailure } from './media-source'
+import { getStream, keepFailure } from './media-source'
 import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
@@ -67,9 +67,10 @@ export async function prepareWAMessageMedia(
   })
   const orderedAt = performance.now()
   const upload: MediaUploadFunction = (path, file) => options.upload(path, { ...file, orderedAt })
-  const file = await preparation.runExclusive(() => {
+  const file = await preparation.runExclusive(async () => {
     const { signal } = options.options ?? {}
-    if (signal?.aborted && 'stream' in media) media.stream.destroy()
+    // Opened first, which refuses a stream that another send is reading
+    if (signal?.aborted && 'stream' in media) (await getStream(media)).stream.destroy()
     signal?.throwIfAborted()
     return uploadOrRecall(media, kind, own, { ...options, upload })
   })
