@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
+import { setImmediate as turn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
 import { getMediaKeys } from './media-keys'
@@ -14,6 +15,7 @@ beforeEach(() => {
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, folder)
 })
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
@@ -73,6 +75,29 @@ it('leaves nothing behind when the source or the disk fails', async () => {
   const stream = Readable.from([randomBytes(10)])
   await expect(encryptedStream({ stream }, 'image')).rejects.toThrow('ENOENT')
   expect(stream.destroyed).toBe(true)
+})
+
+it('waits a minute for each piece of a stream, and no longer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  async function* slow(lastPauseMs: number) {
+    for (const pauseMs of [59_000, 59_000, lastPauseMs]) {
+      await new Promise(resolve => setTimeout(resolve, pauseMs))
+      yield randomBytes(10)
+    }
+  }
+  const outcomes = Promise.allSettled([
+    encryptedStream({ stream: Readable.from(slow(59_000)) }, 'image'),
+    getRawMediaUploadData({ stream: Readable.from(slow(1e9)) }, 'image'),
+  ])
+  let isOver = false
+  void outcomes.then(() => {
+    isOver = true
+  })
+  while (!isOver) {
+    await turn()
+    vi.advanceTimersByTime(1000)
+  }
+  expect(await outcomes).toMatchObject([{ value: { fileLength: 30 } }, { reason: { message: 'Timed Out' } }])
 })
 
 it('holds files from the web, and no others, to a length', async () => {

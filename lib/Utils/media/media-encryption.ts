@@ -6,6 +6,8 @@ import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
+import { promiseTimeout } from '../common/timing'
+import { IDLE_LIMIT_MS } from './http-download'
 import { getMediaKeys } from './media-keys'
 import { getStream } from './media-source'
 import { removeFiles, temporaryPath } from './temporary-files'
@@ -62,7 +64,7 @@ export async function encryptedStream(
       encryptedHash.update(ciphertext)
       return encrypted.appendFile(ciphertext)
     }
-    for await (const piece of inPieces(stream)) {
+    for await (const piece of inPieces(stream, opts?.signal)) {
       fileLength += piece.length
       if (fileLength > lengthLimit) {
         throw new StatusError(`content length exceeded when encrypting "${type}"`, { data: { media, type } })
@@ -95,8 +97,9 @@ export async function getRawMediaUploadData(
   media: WAMediaUpload,
   namePrefix: string,
   logger?: Logger,
+  signal?: AbortSignal,
 ): Promise<{ filePath: string; fileSha256: Uint8Array; fileLength: number }> {
-  const { stream } = await getStream(media)
+  const { stream } = await getStream(media, { signal })
   logger?.debug('got stream for raw upload')
 
   const filePath = temporaryPath(namePrefix)
@@ -104,7 +107,7 @@ export async function getRawMediaUploadData(
   let fileLength = 0
   await makeFiles(stream, logger, async create => {
     const file = await create(filePath)
-    for await (const piece of inPieces(stream)) {
+    for await (const piece of inPieces(stream, signal)) {
       fileLength += piece.length
       hash.update(piece)
       await file.appendFile(piece)
@@ -142,8 +145,25 @@ async function makeFiles<T>(
 /** A buffer arrives as one chunk, however large. Slices of this size don't block the event loop for long. */
 const PIECE_LENGTH = 256 * 1024
 
-async function* inPieces(stream: Readable): AsyncGenerator<Uint8Array> {
-  for await (const bytes of stream) {
+async function* inPieces(stream: Readable, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+  const source: AsyncIterator<Uint8Array> = stream[Symbol.asyncIterator]()
+  for (;;) {
+    const { done, value: bytes } = await nextOf(source, signal)
+    if (done) return
     for (let start = 0; start < bytes.length; start += PIECE_LENGTH) yield bytes.subarray(start, start + PIECE_LENGTH)
   }
+}
+
+/**
+ * Rejects when the socket ends, or the source exceeds the idle timeout. Destroying the stream is not enough: one that is
+ * made from a generator ends only after the generator's next piece.
+ */
+function nextOf<T>(source: AsyncIterator<T>, signal?: AbortSignal): Promise<IteratorResult<T>> {
+  let stop = () => {}
+  return promiseTimeout<IteratorResult<T>>(IDLE_LIMIT_MS, (resolve, reject) => {
+    signal?.throwIfAborted()
+    stop = () => reject(signal?.reason)
+    signal?.addEventListener('abort', stop)
+    source.next().then(resolve, reject)
+  }).finally(() => signal?.removeEventListener('abort', stop))
 }

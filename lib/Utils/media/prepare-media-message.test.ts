@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { PassThrough } from 'node:stream'
+import { PassThrough, Readable } from 'node:stream'
 import { setTimeout } from 'node:timers/promises'
 import type { Worker } from 'node:worker_threads'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -158,6 +158,22 @@ it('gives a stream to the first of its guests only, whatever happens to the othe
   await Promise.all([send(), send(AbortSignal.abort())].map(other => expect(other).rejects.toThrow('read already')))
   stream.end(picture)
   expect(await open((await first).imageMessage)).toEqual(picture)
+})
+
+it.each(['1@lid', '1@newsletter'])('ends a stream that is silent with its socket, on the way to %s', async jid => {
+  const socket = new AbortController()
+  const stream = Readable.from(
+    (async function* () {
+      yield randomBytes(10)
+      socket.abort(new Error('Connection Closed'))
+      await new Promise(() => {})
+    })(),
+  )
+  const options = { signal: socket.signal }
+  await expect(prepareWAMessageMedia({ image: { stream } }, { upload, jid, options })).rejects.toThrow(
+    'Connection Closed',
+  )
+  expect([stream.destroyed, ...readdirSync(folder)]).toEqual([true])
 })
 
 it('leaves no file behind when the upload fails', async () => {

@@ -128,10 +128,11 @@ async function uploadPlain(
   media: WAMediaUpload,
   kind: Kind,
   _own: OwnWords,
-  { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger }: MediaGenerationOptions,
+  { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options }: MediaGenerationOptions,
 ): Promise<FileDescription> {
   logger?.info('Preparing raw media for newsletter')
-  const { filePath, fileSha256, fileLength } = await getRawMediaUploadData(media, mediaTypeOverride ?? kind, logger)
+  const raw = await getRawMediaUploadData(media, mediaTypeOverride ?? kind, logger, options?.signal)
+  const { filePath, fileSha256, fileLength } = raw
   try {
     const { mediaUrl, directPath } = await upload(filePath, {
       fileEncSha256B64: base64(fileSha256),
