@@ -54,14 +54,20 @@ test.each<[what: string, attrs: BinaryNode['attrs'], key: object | undefined, st
   expect(Object.keys(heard)).toHaveLength(key ? 1 : 0)
 })
 
-test('a member of a group has read several messages', async () => {
+test('a member of a group has got several messages, and then read one', async () => {
   const list = { tag: 'list', attrs: {}, content: ['B', 'C'].map(id => ({ tag: 'item', attrs: { id } })) }
-  await receive({ from: '1@g.us', participant: GUEST, type: 'read' }, [list])
-  const receipt = { userJid: '200@s.whatsapp.net', readTimestamp: 1_700_000_000 }
+  const member = { from: '1@g.us', participant: GUEST, offline: '1' }
+  Object.assign(core.ws, { isOpen: true })
+  core.ev.buffer()
+  await receive(member, [list])
+  core.sent.length = 0
+  await receive({ ...member, type: 'read', t: '1700000005' })
+  core.ev.flush()
+  const receipt = { userJid: '200@s.whatsapp.net', receiptTimestamp: 1_700_000_000 }
   expect(heard).toEqual({
     'message-receipt.update': ['A', 'B', 'C'].map(id => ({
       key: { remoteJid: '1@g.us', id, fromMe: true, participant: GUEST },
-      receipt,
+      receipt: id === 'A' ? { ...receipt, readTimestamp: 1_700_000_005 } : receipt,
     })),
   })
 })

@@ -75,7 +75,8 @@ function reportStatus(receiving: ReceivingState, node: BinaryNode): void {
     emit(
       receiving.inner,
       'message-receipt.update',
-      keys.map(key => ({ key, receipt })),
+      // Not one object for all: later receipts of the user are merged into each
+      keys.map(key => ({ key, receipt: { ...receipt } })),
     )
   }
 }
