@@ -1,5 +1,6 @@
 import { pino } from 'pino'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { proto } from '../../../ZIZidur'
 import type { BufferedEvents, ZodadezEventMap } from '../../Types/events'
 import type { WAMessage } from '../../Types/message'
 import { type EventBuffer, makeEventBuffer } from './event-buffer'
@@ -209,6 +210,26 @@ describe('what is held becomes one event of each kind', () => {
         progress: 20,
       },
       { chats: [], contacts: [{ id: 'x', notify: 'X' }], messages: [] },
+    ])
+  })
+
+  test('history that is asked for comes every time, and in one buffer the first copy stays, with its edits', () => {
+    const { ON_DEMAND } = proto.HistorySync.HistorySyncType
+    const chunk = () =>
+      history({ syncType: ON_DEMAND, chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
+    const edit = { message: { editedMessage: { message: { conversation: 'new' } } } }
+    for (const emissions of [
+      [chunk()],
+      [chunk(), ['messages.update', [{ key: message('1').key, update: edit }]] satisfies Emission, chunk()],
+    ]) {
+      ev.buffer()
+      emissions.forEach(emit)
+      ev.flush()
+    }
+    const whole = { chats: [{ id: 'c' }], contacts: [{ id: 'x' }] }
+    expect(delivered).toMatchObject([
+      { 'messaging-history.set': { ...whole, messages: [message('1')] } },
+      { 'messaging-history.set': { ...whole, messages: [message('1', edit)] } },
     ])
   })
 

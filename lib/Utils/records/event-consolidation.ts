@@ -1,4 +1,4 @@
-import type { proto } from '../../../ZIZidur'
+import { proto } from '../../../ZIZidur'
 import type { Chat, Contact } from '../../Types/chat'
 import type { BufferedEvents, ChatUpdate, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
@@ -61,6 +61,8 @@ export const makeBufferData = (): BufferedEvents => ({
 interface Context {
   /** The ids that earlier history sets have delivered. The phone repeats entries from chunk to chunk. */
   historyCache: Set<string>
+  /** True for history that the application has asked for: it is emitted however often it has come. */
+  isOnDemand?: boolean
   logger: Logger
 }
 
@@ -70,13 +72,16 @@ type MergeRules = {
 
 /** How each event is merged into the buffer. An upsert absorbs earlier updates, a delete cancels them. */
 const mergeRules: MergeRules = {
-  'messaging-history.set'(data, payload, context) {
+  'messaging-history.set'(data, payload, { historyCache, logger }) {
     const { historySets } = data
+    const isOnDemand = payload.syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
+    const context = { historyCache, isOnDemand, logger }
     for (const chat of payload.chats) mergeHistoryChat(data, chat, context)
     for (const contact of payload.contacts) mergeHistoryContact(data, contact, context)
     for (const message of payload.messages) {
       const id = stringifyMessageKey(message.key)
-      if (isNew(context, id)) historySets.messages.set(id, message)
+      // The first copy may have been edited since
+      if (!historySets.messages.has(id) && isNew(context, id)) historySets.messages.set(id, message)
     }
     if (payload.pastParticipants?.length) {
       historySets.pastParticipants = mergePastParticipants([
@@ -348,11 +353,11 @@ function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: 
 
 // History
 
-/** Adds an id to the history cache, and returns whether it was new. */
-function isNew({ historyCache }: Context, id: string): boolean {
+/** Adds an id to the history cache, and returns whether it was new, or asked for. */
+function isNew({ historyCache, isOnDemand }: Context, id: string): boolean {
   const known = historyCache.has(id)
   historyCache.add(id)
-  return !known
+  return !known || !!isOnDemand
 }
 
 function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): void {
