@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, it } from 'vitest'
+import type { WAMessageKey } from '../../Types/message'
 import { getAggregateResponsesInEventMessage, getAggregateVotesInPollMessage } from './tallies'
 
 const from = (remoteJid: string) => ({ remoteJid, id: remoteJid })
@@ -32,5 +33,34 @@ it('lists who comes to an event, from answers as they arrive and as they are sto
     { response: 'GOING', responders: ['bob'] },
     { response: 'NOT_GOING', responders: [] },
     { response: 'MAYBE', responders: ['ann'] },
+  ])
+})
+
+it('counts a person once, by their last answer, whichever address it names', () => {
+  const [pn, lid] = ['200@s.whatsapp.net', '2000@lid']
+  const both = { remoteJid: '1@g.us', participant: lid, participantAlt: pn }
+  const answers: [key: WAMessageKey, option: string][] = [
+    [both, 'tea'],
+    [{ remoteJid: '1@g.us', participant: lid }, 'tea'],
+    [{ remoteJid: '1@g.us', participant: '3000@lid' }, 'tea'],
+    [{ remoteJid: '1@g.us', participant: pn }, 'milk'],
+  ]
+  const message = { pollCreationMessage: { options: [{ optionName: 'tea' }, { optionName: 'milk' }] } }
+  const pollUpdates = answers.map(([pollUpdateMessageKey, option]) => ({
+    pollUpdateMessageKey,
+    vote: { selectedOptions: [digest(option)] },
+  }))
+  expect(getAggregateVotesInPollMessage({ message, pollUpdates })).toEqual([
+    { name: 'tea', voters: ['3000@lid'] },
+    { name: 'milk', voters: [pn] },
+  ])
+  const eventResponses = answers.map(([eventResponseMessageKey, option]) => ({
+    eventResponseMessageKey,
+    response: { response: option === 'tea' ? 1 : 2 },
+  }))
+  expect(getAggregateResponsesInEventMessage({ eventResponses })).toEqual([
+    { response: 'GOING', responders: ['3000@lid'] },
+    { response: 'NOT_GOING', responders: [pn] },
+    { response: 'MAYBE', responders: [] },
   ])
 })

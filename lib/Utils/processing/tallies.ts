@@ -1,7 +1,20 @@
 import { createHash } from 'node:crypto'
 import { proto } from '../../../ZIZidur'
-import type { WAMessage } from '../../Types/message'
-import { getKeyAuthor } from '../common/generics'
+import type { WAMessage, WAMessageKey } from '../../Types/message'
+import { getAuthorJids, getKeyAuthor } from '../common/generics'
+
+/** The last answer of each person. An answer that names both their PN and their LID links the others. */
+function lastOfEach<T>(answers: T[], keyOf: (answer: T) => WAMessageKey | null | undefined): T[] {
+  const people = new Map<string, string>()
+  for (const answer of answers) {
+    const jids = getAuthorJids(keyOf(answer))
+    const person = jids.map(jid => people.get(jid)).find(Boolean) ?? jids[0]
+    for (const jid of jids) people.set(jid, person!)
+  }
+  const last = new Map<unknown, T>()
+  for (const answer of answers) last.set(people.get(getAuthorJids(keyOf(answer))[0] ?? '') ?? answer, answer)
+  return [...last.values()]
+}
 
 export interface PollTally {
   name: string
@@ -10,7 +23,7 @@ export interface PollTally {
 
 /**
  * The voters of each option, in the poll's order. A vote names options by their SHA-256; a hash that matches none gets
- * an "Unknown" entry at the end. Nobody counts twice for one option.
+ * an "Unknown" entry at the end. Of each person only the last vote counts.
  */
 export function getAggregateVotesInPollMessage(
   { message, pollUpdates }: Pick<WAMessage, 'message' | 'pollUpdates'>,
@@ -27,7 +40,8 @@ export function getAggregateVotesInPollMessage(
     const name = optionName ?? ''
     entryOf(createHash('sha256').update(name).digest('hex'), name)
   }
-  for (const { vote, pollUpdateMessageKey } of pollUpdates ?? []) {
+  const votes = (pollUpdates ?? []).filter(({ vote }) => vote)
+  for (const { vote, pollUpdateMessageKey } of lastOfEach(votes, update => update.pollUpdateMessageKey)) {
     for (const digest of vote?.selectedOptions ?? []) {
       entryOf(Buffer.from(digest).toString('hex'), 'Unknown').voters.add(getKeyAuthor(pollUpdateMessageKey, meId))
     }
@@ -50,8 +64,9 @@ export function getAggregateResponsesInEventMessage(
   meId?: string,
 ): EventTally[] {
   const { EventResponseType } = proto.Message.EventResponseMessage
+  const answers = lastOfEach(eventResponses ?? [], answer => answer.eventResponseMessageKey)
   return ANSWERS.map(response => {
-    const given = (eventResponses ?? []).filter(
+    const given = answers.filter(
       answer => (answer.response ?? answer.eventResponseMessage)?.response === EventResponseType[response],
     )
     return { response, responders: given.map(answer => getKeyAuthor(answer.eventResponseMessageKey, meId)) }

@@ -1,11 +1,14 @@
 import { expect, it } from 'vitest'
 import type { proto } from '../../../ZIZidur'
+import type { WAMessage, WAMessageKey } from '../../Types/message'
 import {
   aggregateMessageKeysNotFromMe,
   extractMessageContent,
   getContentType,
   normalizeMessageContent,
+  updateMessageWithEventResponse,
   updateMessageWithPollUpdate,
+  updateMessageWithReaction,
 } from './message-records'
 
 it('opens five wrappers and no more', () => {
@@ -48,6 +51,62 @@ it('keeps the last vote of each voter, and none that is withdrawn', () => {
     updateMessageWithPollUpdate(record, update)
   }
   expect(record.pollUpdates).toEqual([vote('ann', 2)])
+})
+
+it('keeps one entry per person, whichever of their addresses the key has', () => {
+  const [pn, lid] = ['200@s.whatsapp.net', '2000@lid']
+  const group = { remoteJid: '1@g.us' }
+  const cases: [keys: WAMessageKey[], entries: number][] = [
+    [[{ remoteJid: pn }, { remoteJid: lid, remoteJidAlt: pn }], 1],
+    [
+      [
+        { remoteJid: pn, remoteJidAlt: lid },
+        { remoteJid: lid, participant: '' },
+      ],
+      1,
+    ],
+    [[{ remoteJid: pn }, { remoteJid: lid }, { remoteJid: pn, remoteJidAlt: lid }], 1],
+    [
+      [
+        { ...group, participant: pn },
+        { ...group, participant: lid, participantAlt: pn },
+      ],
+      1,
+    ],
+    [
+      [
+        { ...group, participant: pn },
+        { ...group, participant: '3000@lid' },
+      ],
+      2,
+    ],
+    [
+      [
+        { remoteJid: 'status@broadcast', participant: pn },
+        { remoteJid: 'status@broadcast', participant: lid, remoteJidAlt: pn },
+        { remoteJid: 'status@broadcast', participant: '3000@lid' },
+      ],
+      2,
+    ],
+    // The host's own entry, in the guest's chat
+    [[{ remoteJid: pn }, { remoteJid: pn, fromMe: true }, { remoteJid: lid, remoteJidAlt: pn, fromMe: true }], 2],
+  ]
+  const vote = { selectedOptions: [Uint8Array.of(1)] }
+  for (const [keys, entries] of cases) {
+    const record: Pick<WAMessage, 'reactions' | 'pollUpdates' | 'eventResponses'> = {}
+    for (const key of keys) {
+      updateMessageWithReaction(record, { key, text: '👍' })
+      updateMessageWithPollUpdate(record, { pollUpdateMessageKey: key, vote })
+      updateMessageWithEventResponse(record, { eventResponseMessageKey: key })
+    }
+    const { reactions, pollUpdates, eventResponses } = record
+    expect([keys, reactions?.length, pollUpdates?.length, eventResponses?.length]).toEqual([
+      keys,
+      entries,
+      entries,
+      entries,
+    ])
+  }
 })
 
 it('groups the messages of others by chat and sender', () => {

@@ -1,6 +1,6 @@
 import { proto } from '../../../ZIZidur'
 import type { WAMessage, WAMessageKey } from '../../Types/message'
-import { getKeyAuthor } from '../common/generics'
+import { getAuthorJids } from '../common/generics'
 
 /** Message helpers shared by the event buffer and the socket layers. Imports no layer, so that all can import it. */
 
@@ -79,14 +79,14 @@ export function isRealMessage({ message }: Pick<WAMessage, 'message'>): boolean 
 export const shouldIncrementChatUnread = ({ key, messageStubType }: Pick<WAMessage, 'key' | 'messageStubType'>) =>
   !key.fromMe && !messageStubType
 
-/** The entries whose author is not the author of `key`. */
+/** The entries whose author is not the author of `key`. A person's PN and LID count as one. */
 function byOthers<T>(
   entries: T[] | null | undefined,
   key: WAMessageKey | null | undefined,
   keyOf: (entry: T) => WAMessageKey | null | undefined,
 ): T[] {
-  const author = getKeyAuthor(key)
-  return (entries ?? []).filter(entry => getKeyAuthor(keyOf(entry)) !== author)
+  const author = getAuthorJids(key)
+  return (entries ?? []).filter(entry => !getAuthorJids(keyOf(entry)).some(jid => author.includes(jid)))
 }
 
 /** Keeps one reaction per author, the newest last. A withdrawn one stays as an entry with empty text. */
