@@ -39,7 +39,7 @@ function answerOfPhone(request: BinaryNode, notification: proto.MediaRetryNotifi
 }
 
 const renew = (
-  content: { directPath: string; url?: string },
+  content: { directPath: string; url?: string; mediaKey?: Uint8Array },
   answer: (request: BinaryNode) => BinaryNode | undefined,
 ) => {
   const ev = new EventEmitter()
@@ -49,11 +49,14 @@ const renew = (
     if (node) ev.emit('messages.media-update', [{ key: { id: 'another' } }, decodeMediaRetryNode(node)])
   }
   const options = { meId: '789:4@s.whatsapp.net', ev, sendNode, getMediaHost: () => 'media.test' }
-  return renewMediaLocation(key, Object.assign(content, { mediaKey }), options)
+  return renewMediaLocation(key, Object.assign(content, { mediaKey: content.mediaKey ?? mediaKey }), options)
 }
 
-it('writes the new place of a file that the phone has uploaded again', async () => {
-  const content = { directPath: '/old' }
+it.each([
+  ['a message', mediaKey],
+  ['a message that was stored as JSON', mediaKey.toString('base64') as never],
+])('writes the new place of a file that the phone has uploaded again into %s', async (_, mediaKey) => {
+  const content = { directPath: '/old', mediaKey }
   await renew(content, request => answerOfPhone(request, { result: 1, directPath: '/new' }))
   expect(content).toEqual({ mediaKey, directPath: '/new', url: 'https://media.test/new' })
 })

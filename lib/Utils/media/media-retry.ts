@@ -10,6 +10,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import { bindWaitForEvent } from '../common/connection-events'
 import { aesDecryptGCM, aesEncryptGCM, hkdf } from '../common/crypto'
 import { getUrlFromDirectPath } from './media-download'
+import { mediaKeyBytes } from './media-keys'
 
 /** The phone's answer to a re-upload request. */
 export type MediaRetryUpdate = ZodadezEventMap['messages.media-update'][number]
@@ -25,7 +26,8 @@ export const MEDIA_RETRY_STATUS_MAP: Readonly<Record<number, number>> = {
 
 export const getStatusCodeForMediaRetry = (result: number): number | undefined => MEDIA_RETRY_STATUS_MAP[result]
 
-const getMediaRetryKey = (mediaKey: Uint8Array) => hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
+const getMediaRetryKey = (mediaKey: Uint8Array) =>
+  hkdf(mediaKeyBytes(mediaKey), 32, { info: 'WhatsApp Media Retry Notification' })
 
 /** The receipt that asks the account's phone to upload a message's file again. */
 export function encryptMediaRetryRequest(key: WAMessageKey, mediaKey: Uint8Array, meId: string): BinaryNode {

@@ -29,6 +29,7 @@ export async function receiveEventResponse(
       eventResponseMessageKey: message.key,
       senderTimestampMs: response.timestampMs,
       response,
+      eventResponseMessage: response,
     }
     ev.emit('messages.update', [{ key: eventKey, update: { eventResponses: [answer] } }])
   } catch (err) {

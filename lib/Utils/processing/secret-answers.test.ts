@@ -1,6 +1,7 @@
 import { createCipheriv, createHmac, randomBytes } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { proto } from '../../../ZIZidur'
+import { BufferJSON } from '../keys/buffer-json'
 import { processMessage } from './process-message'
 import { decryptEventResponse, decryptPollVote } from './secret-answers'
 import { getAggregateResponsesInEventMessage } from './tallies'
@@ -36,6 +37,26 @@ it('opens answers to polls and events, if they are for this question and from th
   expect(() => decryptEventResponse({ ...sealedResponse, encIv: null }, event)).toThrow()
 })
 
+/** What a database gives back that keeps messages as JSON. */
+const storedAsJson: [string, (message: proto.Message) => proto.Message][] = [
+  ['as plain JSON', message => JSON.parse(JSON.stringify(proto.Message.fromObject(message)))],
+  [
+    'with BufferJSON',
+    message => JSON.parse(JSON.stringify(proto.Message.fromObject(message), BufferJSON.replacer), BufferJSON.reviver),
+  ],
+]
+
+it.each(storedAsJson)('opens an answer to a question when both were stored %s', (_, store) => {
+  const vote = { selectedOptions: [randomBytes(32)] }
+  const { pollUpdateMessage, messageContextInfo } = store({
+    pollUpdateMessage: { vote: seal(proto.Message.PollVoteMessage.encode(vote).finish(), 'Poll Vote') },
+    messageContextInfo: { messageSecret: secret },
+  })
+  const pollEncKey = messageContextInfo!.messageSecret!
+  const poll = { pollCreatorJid: asker, pollMsgId: id, pollEncKey, voterJid: guest }
+  expect(decryptPollVote(pollUpdateMessage!.vote!, poll)).toEqual(vote)
+})
+
 it("tells the app a guest's answer to an event", async () => {
   const eventKey = { remoteJid: '1@g.us', participant: '1000@lid', id }
   const key = { remoteJid: '1@g.us', participant: '2000@lid', participantAlt: guest, id: 'answer' }
@@ -53,7 +74,13 @@ it("tells the app a guest's answer to an event", async () => {
     key: eventKey,
     update: { eventResponses: [{ eventResponseMessageKey: key, response }] },
   })
-  expect(getAggregateResponsesInEventMessage(update!.update)[0]).toEqual({ response: 'GOING', responders: [guest] })
+  const tally = { response: 'GOING', responders: [guest] }
+  expect(getAggregateResponsesInEventMessage(update!.update)[0]).toEqual(tally)
+  const stored = proto.WebMessageInfo.decode(proto.WebMessageInfo.encode({ key: eventKey, ...update!.update }).finish())
+  expect(stored.eventResponses).toMatchObject([{ eventResponseMessage: response }])
+  for (const [, store] of storedAsJson) {
+    expect(await answerTo(store({ messageContextInfo: { messageSecret: secret } }))).toHaveLength(1)
+  }
   expect(await answerTo()).toEqual([])
   expect(await answerTo({ messageContextInfo: { messageSecret: randomBytes(32) } })).toEqual([])
 })

@@ -60,9 +60,14 @@ interface Question {
   author: string
 }
 
-/** Both JIDs go into the key derivation, so they must be in exactly the form that the responder used. */
-function openAnswer({ encPayload, encIv }: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
-  const key = hkdf(secret, 32, { info: id + asker + author + label })
+/**
+ * Both JIDs go into the key derivation, so they must be in exactly the form that the responder used. If the question or
+ * the answer was stored as JSON, its bytes are in base64.
+ */
+function openAnswer(answer: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
+  const { encPayload, encIv } = proto.Message.PollEncValue.fromObject(answer)
+  const { messageSecret } = proto.MessageContextInfo.fromObject({ messageSecret: secret })
+  const key = hkdf(messageSecret!, 32, { info: id + asker + author + label })
   const bytes = encPayload ?? new Uint8Array()
   return aesDecryptGCM(bytes, key, encIv ?? new Uint8Array(), Buffer.from(`${id}\0${author}`))
 }

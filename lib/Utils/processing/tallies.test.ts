@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, it } from 'vitest'
+import { proto } from '../../../ZIZidur'
 import type { WAMessageKey } from '../../Types/message'
 import { getAggregateResponsesInEventMessage, getAggregateVotesInPollMessage } from './tallies'
 
@@ -20,6 +21,8 @@ it('lists who chose what, and nobody twice for one option', () => {
     { name: 'Unknown', voters: ['ann', 'bob'] },
   ]
   expect(getAggregateVotesInPollMessage({ message, pollUpdates })).toEqual(expected('me'))
+  const stored = JSON.parse(JSON.stringify(proto.WebMessageInfo.fromObject({ key: {}, message, pollUpdates })))
+  expect(getAggregateVotesInPollMessage(stored)).toEqual(expected('me'))
   expect(getAggregateVotesInPollMessage({ message, pollUpdates }, 'eve')).toEqual(expected('eve'))
 })
 
@@ -29,11 +32,17 @@ it('lists who comes to an event, from answers as they arrive and as they are sto
     { eventResponseMessageKey: from('bob'), eventResponseMessage: { response: 1 } },
     { eventResponseMessageKey: from('eve'), response: { response: 0 } },
   ]
-  expect(getAggregateResponsesInEventMessage({ eventResponses })).toEqual([
-    { response: 'GOING', responders: ['bob'] },
-    { response: 'NOT_GOING', responders: [] },
-    { response: 'MAYBE', responders: ['ann'] },
-  ])
+  const asJson = eventResponses.map(({ response, ...answer }) => ({
+    ...answer,
+    ...(response && { response: proto.Message.EventResponseMessage.fromObject(response) }),
+  }))
+  for (const answers of [eventResponses, JSON.parse(JSON.stringify(asJson))]) {
+    expect(getAggregateResponsesInEventMessage({ eventResponses: answers })).toEqual([
+      { response: 'GOING', responders: ['bob'] },
+      { response: 'NOT_GOING', responders: [] },
+      { response: 'MAYBE', responders: ['ann'] },
+    ])
+  }
 })
 
 it('counts a person once, by their last answer, whichever address it names', () => {

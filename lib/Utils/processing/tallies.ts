@@ -42,7 +42,8 @@ export function getAggregateVotesInPollMessage(
   }
   const votes = (pollUpdates ?? []).filter(({ vote }) => vote)
   for (const { vote, pollUpdateMessageKey } of lastOfEach(votes, update => update.pollUpdateMessageKey)) {
-    for (const digest of vote?.selectedOptions ?? []) {
+    // Stored as JSON, it has its hashes in base64
+    for (const digest of proto.Message.PollVoteMessage.fromObject(vote!).selectedOptions ?? []) {
       entryOf(Buffer.from(digest).toString('hex'), 'Unknown').voters.add(getKeyAuthor(pollUpdateMessageKey, meId))
     }
   }
@@ -56,19 +57,21 @@ export interface EventTally {
   responders: string[]
 }
 
-/** An emitted event response has its content in `response`; a stored one has it in `eventResponseMessage`. */
+/** An emitted event response has its content in `response` too; a stored one only in `eventResponseMessage`. */
 export type EventAnswer = proto.EventResponse & { response?: proto.Message.EventResponseMessage | null }
 
 export function getAggregateResponsesInEventMessage(
   { eventResponses }: { eventResponses?: EventAnswer[] | null },
   meId?: string,
 ): EventTally[] {
-  const { EventResponseType } = proto.Message.EventResponseMessage
-  const answers = lastOfEach(eventResponses ?? [], answer => answer.eventResponseMessageKey)
+  const { EventResponseMessage } = proto.Message
+  const answers = lastOfEach(eventResponses ?? [], answer => answer.eventResponseMessageKey).map(answer => ({
+    author: getKeyAuthor(answer.eventResponseMessageKey, meId),
+    // Stored as JSON, it has the name of the enum's value
+    given: EventResponseMessage.fromObject(answer.response ?? answer.eventResponseMessage ?? {}).response,
+  }))
   return ANSWERS.map(response => {
-    const given = answers.filter(
-      answer => (answer.response ?? answer.eventResponseMessage)?.response === EventResponseType[response],
-    )
-    return { response, responders: given.map(answer => getKeyAuthor(answer.eventResponseMessageKey, meId)) }
+    const responders = answers.filter(({ given }) => given === EventResponseMessage.EventResponseType[response])
+    return { response, responders: responders.map(({ author }) => author) }
   })
 }
