@@ -1,14 +1,8 @@
 import type { MessageContent, WAMessageKey } from '../../Types/message'
+import { addressesOf } from '../../Utils/keys/addresses'
 import { extractE2ESessionFromRetryReceipt } from '../../Utils/keys/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
-import {
-  isAnyLidUser,
-  isAnyPnUser,
-  isJidGroup,
-  isJidStatusBroadcast,
-  jidDecode,
-  jidNormalizedUser,
-} from '../../WABinary/jid-utils'
+import { isAnyLidUser, isJidGroup, isJidStatusBroadcast, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { dropSession, giveUpBrokenSession } from './broken-sessions'
 import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
@@ -39,7 +33,7 @@ export async function sendMessagesAgain(
   const { inner, config } = receiving
   const device = participant!
   const chat = jidNormalizedUser(remoteJid)
-  const asker = await addressesOf(receiving, device)
+  const asker = await addressesOf(device, inner.signalRepository)
   if (!asker.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(receipt.attrs)))) {
     return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
   }
@@ -82,7 +76,7 @@ async function findMessages(
   ids: string[],
   asker: string[],
 ): Promise<Map<string, MessageContent>> {
-  const [, remoteJidAlt] = (await addressesOf(receiving, chat)).map(jidNormalizedUser)
+  const [, remoteJidAlt] = (await addressesOf(chat, receiving.inner.signalRepository)).map(jidNormalizedUser)
   const key = { remoteJid: chat, remoteJidAlt, fromMe: true, participant: asker[0] }
   const messages = new Map<string, MessageContent>()
   for (const id of new Set(ids.filter(Boolean))) {
@@ -92,30 +86,30 @@ async function findMessages(
   return messages
 }
 
+/** One of our own messages of the last minutes, under either address of its chat. */
+export function findRecentMessage(
+  { inner: { messageRetryManager: manager } }: ReceivingState,
+  { remoteJid, remoteJidAlt, id }: WAMessageKey,
+): MessageContent | undefined {
+  const find = (jid: string | null | undefined) => (jid && id ? manager?.getRecentMessage(jid, id)?.message : undefined)
+  return find(remoteJid) ?? find(remoteJidAlt)
+}
+
 async function findMessage(
-  { inner: { messageRetryManager: manager }, config: { logger, getMessage } }: ReceivingState,
-  key: WAMessageKey & { remoteJid: string; id: string },
+  receiving: ReceivingState,
+  key: WAMessageKey,
   asker: string[],
 ): Promise<MessageContent | undefined> {
-  const { remoteJid: jid, remoteJidAlt, id } = key
-  const recent = manager?.getRecentMessage(jid, id) ?? manager?.getRecentMessage(remoteJidAlt ?? jid, id)
+  const { logger, getMessage } = receiving.config
+  const { remoteJid: jid, id } = key
+  const recent = findRecentMessage(receiving, key)
   if (recent) {
     logger.debug({ jid, id }, 'found message in retry cache')
-    return recent.message
+    return recent
   }
   const message = await getMessage(key, asker)
   logger.debug({ jid, id }, message ? 'found message via getMessage' : NOT_AVAILABLE)
   return message
-}
-
-/** The JID, plus its PN or LID counterpart if stored. No USync query: sending to the user has stored the mapping. */
-async function addressesOf({ inner }: ReceivingState, jid: string): Promise<string[]> {
-  const { lidMapping } = inner.signalRepository
-  if (!isAnyLidUser(jid) && !isAnyPnUser(jid)) return [jid]
-  const other = await (isAnyLidUser(jid) ? lidMapping.getPNForLID(jid) : lidMapping.knownLIDForPN(jid)).catch(
-    () => null,
-  )
-  return other ? [jid, other] : [jid]
 }
 
 /** How the session with the device was renewed, for the log. */

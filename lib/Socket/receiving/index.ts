@@ -2,6 +2,7 @@ import { LRUCache } from 'lru-cache'
 import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
 import type { ZodadezEvent, ZodadezEventMap } from '../../Types/events'
+import type { WAMessageKey } from '../../Types/message'
 import { makeMutex } from '../../Utils/common/make-mutex'
 import { makeTimedCache } from '../../Utils/common/timed-cache'
 import { processMessage } from '../../Utils/processing/process-message'
@@ -10,6 +11,7 @@ import { extendLayer } from '../layer'
 import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
 import { sendMessageAck } from './acks'
+import { findRecentMessage } from './answer-retries'
 import { keepCallsInChats, rejectCall } from './calls'
 import { keepTokenIndex, newTokenIndex } from './notifications/received-tokens'
 import { newOfferedPreKeys } from './offered-pre-keys'
@@ -75,9 +77,10 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
 }
 
 /** Wires `processMessage` into the chats layer, so that upserted messages update chats, settings and history. */
-function processUpserted({ inner, config }: ReceivingState): void {
+function processUpserted(receiving: ReceivingState): void {
+  const { inner, config } = receiving
   const { ended, signalRepository, placeholderResendCache, authState } = inner
-  const { logger, options, getMessage } = config
+  const { logger, options } = config
   const context = {
     ev: {
       emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]): void {
@@ -93,7 +96,8 @@ function processUpserted({ inner, config }: ReceivingState): void {
     placeholderResendCache,
     logger,
     options,
-    getMessage,
+    // What another of our devices has sent may still be in the event buffer, unknown to the application
+    getMessage: async (key: WAMessageKey) => (await config.getMessage(key)) ?? findRecentMessage(receiving, key),
   }
   inner.processMessagesWith((message, { shouldProcessHistoryMsg }) =>
     processMessage(message, { ...context, shouldProcessHistoryMsg }),

@@ -1,11 +1,15 @@
+import { randomBytes } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
+import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { AuthState } from '../../Types/auth'
 import type { CallEvent } from '../../Types/call'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/keys/auth-utils'
+import { getAggregateResponsesInEventMessage } from '../../Utils/processing/tallies'
+import { sealAnswer } from '../../Utils/processing/test-answers'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { logger, memoryStore } from '../test-core'
@@ -117,6 +121,32 @@ test('invitations and replies that cross are all read, once', async () => {
   expect([...known.values()].filter(({ messageStubType }) => messageStubType)).toEqual([])
   await socket.end()
 })
+
+test.each(['to a guest', 'in a group'])(
+  "an event made %s on the host's phone arrives with all answers, though nobody has stored it yet",
+  async to => {
+    const sister = service.addAccount({ phone: `${guest.phone}1` })
+    const group = to === 'in a group' && service.addGroup({ subject: 'Party', members: [host, guest, sister] })
+    const secret = randomBytes(32)
+    const event = { eventMessage: { name: 'Party' }, messageContextInfo: { messageSecret: secret } }
+    const chat = { jid: guest.pn, readers: [...guest.readers, ...host.readers] }
+    const id = await host.write(group || chat, event)
+    const guests = group ? [guest, sister] : [guest]
+    for (const author of guests) {
+      const going = proto.Message.EventResponseMessage.encode({ response: 1 }).finish()
+      const sealed = sealAnswer(going, { label: 'Event Response', id, asker: host.pn, author: author.pn, secret })
+      const eventCreationMessageKey = group
+        ? { remoteJid: group.jid, participant: host.pn, id }
+        : { remoteJid: host.pn, id }
+      await author.write(group || host, { encEventResponseMessage: { eventCreationMessageKey, ...sealed } })
+    }
+
+    const { socket, known } = await connected()
+    const tally = () => getAggregateResponsesInEventMessage(known.get(id) ?? {})[0]?.responders
+    await eventually(() => expect(tally()).toHaveLength(guests.length))
+    await socket.end()
+  },
+)
 
 test("a new contact's first messages in a group are not overtaken while their addresses are stored", async () => {
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })

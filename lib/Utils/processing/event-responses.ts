@@ -1,32 +1,39 @@
 import type { proto } from '../../../ZIZidur'
-import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
-import { getKeyAuthor } from '../common/generics'
+import type { WAMessageKey } from '../../Types/message'
+import { jidNormalizedUser } from '../../WABinary/jid-utils'
+import { getAuthorJids } from '../common/generics'
+import { addressesOf } from '../keys/addresses'
 import type { MessageProcessingContext, Processing } from './context'
-import { decryptEventResponse } from './secret-answers'
+import { decryptEventResponse, type EventContext } from './secret-answers'
 import type { EventAnswer } from './tallies'
 
 /** Decrypts a guest's RSVP with the secret of the event message, and emits it as an update of that message. */
 export async function receiveEventResponse(
   sealed: proto.Message.EncEventResponseMessage,
-  { message, context }: Processing,
+  { message: { key }, context }: Processing,
 ): Promise<void> {
-  const { creds, logger, getMessage, ev } = context
-  const eventKey = sealed.eventCreationMessageKey ?? {}
+  const { logger, getMessage, ev } = context
+  const target = sealed.eventCreationMessageKey ?? {}
+  const chat = await allAddresses([key.remoteJid, key.remoteJidAlt], context)
+  const eventKey = { ...target, remoteJidAlt: chat.find(jid => jid !== target.remoteJid) }
   const about = { creationMsgKey: eventKey }
-  const event = await getMessage(eventKey)
-  if (!event) return logger.warn(about, 'event creation message not found, cannot decrypt response')
-  const secret = event.messageContextInfo?.messageSecret
+  const created = await getMessage(eventKey)
+  if (!created) return logger.warn(about, 'event creation message not found, cannot decrypt response')
+  const secret = created.messageContextInfo?.messageSecret
   if (!secret) return logger.warn(about, 'event response: missing messageSecret for decryption')
 
   try {
-    const response = decryptEventResponse(sealed, {
-      eventCreatorJid: await phoneNumberOf(eventKey.participant || eventKey.remoteJid, context),
-      eventMsgId: eventKey.id ?? '',
-      eventEncKey: secret,
-      responderJid: jidNormalizedUser(getKeyAuthor(message.key, creds.me?.id)),
-    })
+    const responders = await authorAddresses(key, context)
+    const creators = await authorAddresses(eventKey, context)
+    const event = { eventMsgId: eventKey.id ?? '', eventEncKey: secret }
+    const response = openWithAny(
+      sealed,
+      creators.flatMap(eventCreatorJid =>
+        responders.map(responderJid => ({ ...event, eventCreatorJid, responderJid })),
+      ),
+    )
     const answer: EventAnswer & { senderTimestampMs: typeof response.timestampMs } = {
-      eventResponseMessageKey: message.key,
+      eventResponseMessageKey: key,
       senderTimestampMs: response.timestampMs,
       response,
       eventResponseMessage: response,
@@ -37,9 +44,30 @@ export async function receiveEventResponse(
   }
 }
 
-async function phoneNumberOf(
-  jid: string | null | undefined,
+/** The guest's device may have used either address of the guest, and either of the event's author. */
+function openWithAny(
+  sealed: proto.Message.EncEventResponseMessage,
+  candidates: EventContext[],
+): proto.Message.EventResponseMessage {
+  let failure: unknown
+  for (const candidate of candidates) {
+    try {
+      return decryptEventResponse(sealed, candidate)
+    } catch (error) {
+      failure = error
+    }
+  }
+  throw failure
+}
+
+const authorAddresses = (key: WAMessageKey, context: MessageProcessingContext): Promise<string[]> =>
+  allAddresses(key.fromMe ? [context.creds.me?.id, context.creds.me?.lid] : getAuthorJids(key), context)
+
+/** These JIDs and their stored PN or LID counterparts, without devices. */
+async function allAddresses(
+  jids: (string | null | undefined)[],
   { signalRepository }: MessageProcessingContext,
-): Promise<string> {
-  return jidNormalizedUser(jid && isLidUser(jid) ? await signalRepository.lidMapping.getPNForLID(jid) : jid)
+): Promise<string[]> {
+  const found = await Promise.all(jids.map(jid => (jid ? addressesOf(jid, signalRepository) : [])))
+  return [...new Set(found.flat().map(jidNormalizedUser))]
 }

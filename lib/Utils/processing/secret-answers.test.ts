@@ -1,10 +1,12 @@
-import { createCipheriv, createHmac, randomBytes } from 'node:crypto'
-import { expect, it } from 'vitest'
+import { randomBytes } from 'node:crypto'
+import { expect, it, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import { BufferJSON } from '../keys/buffer-json'
+import { cleanMessage } from '../records/message-keys'
 import { processMessage } from './process-message'
 import { decryptEventResponse, decryptPollVote } from './secret-answers'
 import { getAggregateResponsesInEventMessage } from './tallies'
+import { sealAnswer } from './test-answers'
 import { scriptedContext } from './test-context'
 
 const id = '3EB0C431C26A1916E07E9A'
@@ -12,16 +14,7 @@ const asker = '100@s.whatsapp.net'
 const guest = '200@s.whatsapp.net'
 const secret = randomBytes(32)
 
-/** Encrypts as the guest's phone does, with HKDF written out. */
-function seal(answer: Uint8Array, label: string) {
-  const hmac = (key: Uint8Array, data: Uint8Array) => createHmac('sha256', key).update(data).digest()
-  const info = Buffer.concat([id, asker, guest, label].map(part => Buffer.from(part)))
-  const key = hmac(hmac(Buffer.alloc(32), secret), Buffer.concat([info, Buffer.of(1)]))
-  const encIv = randomBytes(12)
-  const cipher = createCipheriv('aes-256-gcm', key, encIv)
-  cipher.setAAD(Buffer.concat([Buffer.from(id), Buffer.of(0), Buffer.from(guest)]))
-  return { encPayload: Buffer.concat([cipher.update(answer), cipher.final(), cipher.getAuthTag()]), encIv }
-}
+const seal = (answer: Uint8Array, label: string) => sealAnswer(answer, { label, id, asker, author: guest, secret })
 
 it('opens answers to polls and events, if they are for this question and from this guest', () => {
   const vote = { selectedOptions: [randomBytes(32)] }
@@ -84,3 +77,30 @@ it("tells the app a guest's answer to an event", async () => {
   expect(await answerTo()).toEqual([])
   expect(await answerTo({ messageContextInfo: { messageSecret: randomBytes(32) } })).toEqual([])
 })
+
+it.each(['100@s.whatsapp.net', '1000@lid'].flatMap(asker => [guest, '2000@lid'].map(author => ({ asker, author }))))(
+  "reads an answer to the host's event that was sealed for $asker by $author",
+  async addresses => {
+    const response = { response: proto.Message.EventResponseMessage.EventResponseType.GOING }
+    const sealed = sealAnswer(proto.Message.EventResponseMessage.encode(response).finish(), {
+      label: 'Event Response',
+      id,
+      secret,
+      ...addresses,
+    })
+    // As the guest's phone writes it: their chat with the host
+    const eventCreationMessageKey = { remoteJid: '100@s.whatsapp.net', id }
+    const message = {
+      key: { remoteJid: '2000:3@lid', remoteJidAlt: guest, id: 'answer' },
+      message: { encEventResponseMessage: { eventCreationMessageKey, ...sealed } },
+    }
+    const getMessage = vi.fn(async () => ({ messageContextInfo: { messageSecret: secret } }))
+    const { context, heard } = scriptedContext({ getMessage })
+    cleanMessage(message, context.creds.me!.id, context.creds.me!.lid)
+    await processMessage(message, context)
+
+    const key = { remoteJid: '2000@lid', remoteJidAlt: guest, fromMe: true, id }
+    expect(getMessage).toHaveBeenCalledWith(expect.objectContaining(key))
+    expect(heard[0]).toMatchObject({ 'messages.update': [{ key, update: { eventResponses: [{ response }] } }] })
+  },
+)

@@ -29,6 +29,7 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
       storeLIDPNMappings: async (pairs: unknown[]) => void learned.push(...pairs),
       getLIDsForPNs: async (pns: string[]) =>
         pns.filter(pn => pn === '200@s.whatsapp.net').map(pn => ({ pn, lid: '2000@lid' })),
+      knownLIDForPN: async () => null,
       getPNForLID: async (lid: string) => (lid === '1000@lid' ? '100:0@s.whatsapp.net' : null),
     },
     migrateSession: async (from: string, to: string) => void learned.push(`${from} to ${to}`),

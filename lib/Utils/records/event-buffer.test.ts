@@ -41,6 +41,13 @@ const revokeBy = (participant: string): Emission => {
   const update = { message: null, messageStubType: 1, key: { ...inGroup(participant), id: 'revocation' } }
   return ['messages.update', [{ key: inGroup(participant), update }]]
 }
+const answersOf = (...guests: string[]) => ({
+  eventResponses: guests.map(remoteJid => ({ eventResponseMessageKey: { remoteJid } })),
+})
+const answerBy = (guest: string, id: string): Emission => [
+  'messages.update',
+  [{ key: message(id).key, update: answersOf(guest) }],
+]
 
 describe('what is held becomes one event of each kind', () => {
   test.each<[string, Emission[], EventMap]>([
@@ -148,6 +155,21 @@ describe('what is held becomes one event of each kind', () => {
           type: 'notify',
         },
         'messages.reaction': [{ key: message('2').key, reaction: { key: { remoteJid: 'guest' }, text: '2' } }],
+      },
+    ],
+    [
+      'all answers to an event arrive, on the message or by themselves',
+      [
+        answerBy('ann', '1'),
+        answerBy('ann', '2'),
+        answerBy('bob', '1'),
+        ['messages.upsert', { messages: [message('1')], type: 'append' }],
+        answerBy('eve', '1'),
+        answerBy('bob', '2'),
+      ],
+      {
+        'messages.upsert': { messages: [message('1', answersOf('ann', 'bob', 'eve'))], type: 'append' },
+        'messages.update': [{ key: message('2').key, update: answersOf('ann', 'bob') }],
       },
     ],
     [

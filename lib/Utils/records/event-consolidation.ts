@@ -14,6 +14,7 @@ import { toNumber } from '../common/numbers'
 import {
   isRealMessage,
   shouldIncrementChatUnread,
+  updateMessageWithEventResponse,
   updateMessageWithReaction,
   updateMessageWithReceipt,
 } from './message-records'
@@ -184,13 +185,13 @@ const mergeRules: MergeRules = {
       const id = stringifyMessageKey(key)
       const held = data.historySets.messages.get(id) ?? data.messageUpserts.get(id)?.message
       if (held && !isForeignChange(incoming, held)) {
-        Object.assign(held, update)
+        applyUpdate(held, update)
         if (update.status === WAMessageStatus.READ && !key.fromMe) countAsRead(data, held, logger)
         continue
       }
       const pending = data.messageUpdates.get(id) ?? []
       const fitting = pending.find(other => !isForeignChange(incoming, other) && !isForeignChange(other, incoming))
-      if (fitting) Object.assign(fitting.update, update)
+      if (fitting) applyUpdate(fitting.update, update)
       else data.messageUpdates.set(id, [...pending, { key, update: { ...update } }])
     }
   },
@@ -338,13 +339,19 @@ const isForeignChange = ({ key, update }: MessageUpdate, message: { key: WAMessa
   (Boolean(update.message?.editedMessage) || update.messageStubType === WAMessageStubType.REVOKE) &&
   authorInChat(key) !== authorInChat(message.key)
 
+/** Merges an update into a message or an earlier update. The answers to an event come one by one, and all stay. */
+function applyUpdate(held: Partial<WAMessage>, { eventResponses, ...update }: Partial<WAMessage>): void {
+  Object.assign(held, update)
+  for (const response of eventResponses ?? []) updateMessageWithEventResponse(held, response)
+}
+
 function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: Logger): void {
   const id = stringifyMessageKey(message.key)
   const pending = data.messageUpdates.get(id)
   if (!pending) return
   for (const { update } of pending.filter(update => !isForeignChange(update, message))) {
     logger.debug('absorbed prior message update in message upsert')
-    Object.assign(message, update)
+    applyUpdate(message, update)
   }
   const foreign = pending.filter(update => isForeignChange(update, message))
   if (foreign.length) data.messageUpdates.set(id, foreign)

@@ -21,7 +21,7 @@ it('names users alone, on the server where they are known', () => {
   }
 })
 
-it('turns what a reaction or vote is about to the own point of view', () => {
+it('turns what a reaction, a vote or an answer is about to the own point of view', () => {
   const chat = '200@s.whatsapp.net'
   /** Who sent it, the target key as they wrote it, and the key from our perspective. */
   const cases: [fromMe: boolean, target: proto.MessageKey, seen: proto.MessageKey][] = [
@@ -43,13 +43,15 @@ it('turns what a reaction or vote is about to the own point of view', () => {
           message: {
             reactionMessage: { key: { ...target } },
             pollUpdateMessage: { pollCreationMessageKey: { ...target } },
+            encEventResponseMessage: { eventCreationMessageKey: { ...target } },
           },
         },
       },
     }
     cleanMessage(message, ME, target.participant ? MY_LID : undefined)
-    const { reactionMessage, pollUpdateMessage } = message.message.ephemeralMessage.message
-    expect([reactionMessage.key, pollUpdateMessage.pollCreationMessageKey]).toEqual([seen, seen])
+    const { reactionMessage, pollUpdateMessage, encEventResponseMessage } = message.message.ephemeralMessage.message
+    const targets = [pollUpdateMessage.pollCreationMessageKey, encEventResponseMessage.eventCreationMessageKey]
+    expect([reactionMessage.key, ...targets]).toEqual([seen, seen, seen])
   }
 })
 

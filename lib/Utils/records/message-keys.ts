@@ -14,14 +14,18 @@ import {
 } from '../../WABinary/jid-utils'
 import { normalizeMessageContent } from './message-records'
 
-/** Normalises a received message in place: JIDs without device, reaction and vote targets from our perspective. */
+/** Normalises a received message in place: JIDs without device, reaction and answer targets from our perspective. */
 export function cleanMessage({ key, message }: Pick<WAMessage, 'key' | 'message'>, meId: string, meLid?: string): void {
   key.remoteJid = userAddress(key.remoteJid)
   key.participant = userAddress(key.participant)
   // Our other devices already write target keys from our perspective
   if (key.fromMe) return
-  const { reactionMessage, pollUpdateMessage } = normalizeMessageContent(message) ?? {}
-  for (const target of [reactionMessage?.key, pollUpdateMessage?.pollCreationMessageKey]) {
+  const { reactionMessage, pollUpdateMessage, encEventResponseMessage } = normalizeMessageContent(message) ?? {}
+  for (const target of [
+    reactionMessage?.key,
+    pollUpdateMessage?.pollCreationMessageKey,
+    encEventResponseMessage?.eventCreationMessageKey,
+  ]) {
     if (target) seeFromHere(target, key, [meId, meLid])
   }
 }
