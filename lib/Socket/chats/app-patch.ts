@@ -24,6 +24,12 @@ export async function appPatch(chats: ChatsState, change: AppPatch): Promise<voi
   if (!isCollectionName(name)) throw new StatusError(`Unknown app-state collection: ${name}`, { statusCode: 400 })
 
   await chats.appStatePatchMutex.mutex(async () => {
+    // Committed first: if the server refuses the patch, the next resync must not emit these mutations again
+    const { mutations, failures } = await withAppState(keys, () => syncCollections(chats, [name]))
+    await emitMutations(chats, mutations, false)
+    // A patch on a stale state would carry an LT-hash that no other device can reproduce
+    if (failures.has(name)) throw failures.get(name)
+
     const { patch, initial } = await withAppState(keys, () => send(chats, change))
     if (!config.emitOwnEvents) return
     // Decoded like a remote patch, so that it emits the same events as that change made on another device
@@ -38,11 +44,6 @@ async function send(chats: ChatsState, change: AppPatch) {
   const { creds, keys } = core.authState
   const { type: name } = change
   config.logger.debug({ patch: { type: name, kind: change.index[0] } }, 'applying app patch')
-
-  const { mutations, failures } = await syncCollections(chats, [name])
-  await emitMutations(chats, mutations, false)
-  // A patch on a stale state would carry an LT-hash that no other device can reproduce
-  if (failures.has(name)) throw failures.get(name)
 
   const initial = (await storedState(keys, name)) ?? newLTHashState()
   const { patch, state } = await encodeSyncdPatch(change, creds.myAppStateKeyId ?? '', initial, keyLookupIn(keys))

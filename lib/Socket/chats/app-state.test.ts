@@ -203,6 +203,7 @@ test('a live change on the phone is emitted, keeps the other account settings, a
 test.each([
   ['a resync', resync, muted(1)],
   ['an own change', () => socket.chatModify({ mute: 2 }, jidOf(2)), muted(1, 2)],
+  ['a change fetched before an own one', () => socket.chatModify({ mute: 2 }, jidOf(2)).catch(() => {}), muted(1)],
 ])('%s that is being committed when the socket ends is still emitted', async (_, work, expected) => {
   await connect()
   const updates = record('chats.update')
@@ -210,7 +211,7 @@ test.each([
   const { get, set } = auth.keys
   let ending: Promise<void> | undefined
   auth.keys.set = async data => {
-    if (data['app-state-sync-version']) {
+    if (data['app-state-sync-version']?.regular_high?.version === expected.length) {
       ending = socket.end()
       auth.keys.get = (...row) => sleep(20).then(() => get(...row))
       await sleep(100)
@@ -409,8 +410,8 @@ describe('a service that misbehaves', () => {
     expect(await waiting).toMatchObject({ output: { statusCode: 428 } })
   })
 
-  async function expectNothingKept(): Promise<void> {
-    expect((await rowOf('regular_high'))?.version).toBe(1)
+  async function expectOnlyFetched(version: number): Promise<void> {
+    expect((await rowOf('regular_high'))?.version).toBe(version)
     expect(updates()).not.toContainEqual(muted(4)[0])
     await invite()
   }
@@ -426,10 +427,10 @@ describe('a service that misbehaves', () => {
     await service.hasReceived(SYNC, count)
     vi.advanceTimersByTime(60_000).useRealTimers()
     expect(await change).toMatchObject({ output: { statusCode: 408 } })
-    await expectNothingKept()
+    await expectOnlyFetched(count - 1)
   })
 
-  test("a patch that the phone's has overtaken is refused inside the collection", async () => {
+  test("a patch that the phone's has overtaken is refused; what was fetched before it is emitted once", async () => {
     await fallBehind()
     // Not a fault: only a hook between the patch's arrival and its handling
     service.silence(request => {
@@ -437,7 +438,10 @@ describe('a service that misbehaves', () => {
       return false
     })
     await expect(socket.chatModify({ mute: 4 }, jidOf(4))).rejects.toMatchObject({ message: 'conflict', data: 409 })
-    await expectNothingKept()
+    expect(updates()).toEqual(muted(2))
+    await resync()
+    expect(updates()).toEqual(muted(2, 3))
+    await expectOnlyFetched(3)
   })
 })
 
