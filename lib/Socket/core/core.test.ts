@@ -473,6 +473,11 @@ test('a pairing code stands unless the service objects, and a linked device asks
   speak()
   await socket.end()
 
+  // Nobody has typed the code
+  const unlinked = connect(auth)
+  expect(await Promise.race([unlinked.qr, unlinked.closed])).toEqual(expect.any(String))
+  await unlinked.socket.end()
+
   const linked = connect(await pair())
   await expect(linked.socket.requestPairingCode('491701')).rejects.toThrow('linked already')
   await linked.socket.logout()

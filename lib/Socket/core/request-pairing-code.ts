@@ -26,7 +26,7 @@ export async function requestPairingCode(
   const pairingCode = customPairingCode ?? bytesToCrockford(randomBytes(5))
   if (pairingCode.length !== CODE_LENGTH) throw new Error('Custom pairing code must be exactly 8 chars')
 
-  // The handshake reads the credentials: with `me` already set it would log in, not register
+  // The request goes out after the handshake, and the wait for an objection must not begin before that
   await connection.handshake
   connection.ending.signal.throwIfAborted()
   if (creds.account) throw new StatusError('This device is linked already', { statusCode: 400 })
@@ -48,7 +48,7 @@ export async function requestPairingCode(
     ])
     assertNodeErrorFree(answer)
   } catch (error) {
-    // Roll back: with `me` left set, the next connection would log in as a device that was never linked
+    // Roll back: `me` would name an account to which this device was never linked
     if (creds.me === me) emit(connection, 'creds.update', before)
     throw error
   }

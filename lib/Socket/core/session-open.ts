@@ -33,8 +33,10 @@ async function validateConnection(connection: Connection): Promise<void> {
   logger.trace('handshake recv from WA')
 
   const ownStatic = noise.processHandshake(serverHello, creds.noiseKey)
-  logger.info(creds.me ? 'logging in...' : 'not logged in, attempting registration...')
-  const payload = creds.me ? generateLoginNode(creds.me.id, config) : generateRegistrationNode(creds, config)
+  // `me` alone may be the number for a pairing code that nobody has typed
+  const own = creds.account && creds.me
+  logger.info(own ? 'logging in...' : 'not logged in, attempting registration...')
+  const payload = own ? generateLoginNode(own.id, config) : generateRegistrationNode(creds, config)
   const clientFinish = { static: ownStatic, payload: noise.encrypt(ClientPayload.encode(payload).finish()) }
 
   // Switch keys in the same tick as the send: the server's next frame already uses the transport keys
@@ -58,7 +60,7 @@ async function awaitNextMessage(connection: Connection, message: Uint8Array): Pr
 export function announceConnecting(connection: Connection): void {
   const { creds, ev, ending } = connection
   if (ending.signal.aborted) return
-  if (creds.me?.id) {
+  if (creds.account) {
     ev.buffer()
     connection.holdsBacklog = true
   }
