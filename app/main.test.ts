@@ -315,6 +315,16 @@ describe('pairing', () => {
     expect(last('connection-update')).toEqual({ state: 'failed', error: 'בקשת קוד צימוד נכשלה: refused' })
   })
 
+  it('says when the pairing could not be saved', async () => {
+    const { say, logs } = boot()
+    say('start')
+    await settle()
+    engine.beforeSave = () => Promise.reject(new Error('ENOSPC'))
+    heldSocket().ev.emit('creds.update', {})
+    await settle()
+    expect(logs().at(-1)).toBe('saving the credentials failed: ENOSPC')
+  })
+
   it('asks for no code when the account is paired already', async () => {
     write(auth, PAIRED)
     const { say } = boot()

@@ -158,7 +158,10 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         refusals = 0
       })
       orders.listenTo(socket, engine)
-      socket.ev.on('creds.update', auth.saveCreds)
+      socket.ev.on('creds.update', () =>
+        // The engine would log it to standard error, which the web application does not see
+        auth.saveCreds().catch(error => log('error', `saving the credentials failed: ${failureText(error)}`)),
+      )
       socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
       return { status: currentStatus }
     } catch (error) {

@@ -352,6 +352,20 @@ describe('buffering', () => {
     expect(delivered.map(events => Object.keys(events))).toEqual([['chats.update', 'groups.update'], ['chats.delete']])
   })
 
+  test('a listener that fails later is logged, whether its event was held back or not', async () => {
+    const logged: string[] = []
+    ev = makeEventBuffer(pino({}, { write: line => logged.push(JSON.parse(line).err.message) }))
+    ev.on('chats.update', async ([chat]) => {
+      throw new Error(`${chat?.id}`)
+    })
+    ev.emit('chats.update', update('at once'))
+    ev.buffer()
+    ev.emit('chats.update', update('held back'))
+    ev.flush()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(logged).toEqual(['at once', 'held back'])
+  })
+
   test('nothing is heard of a destroyed emitter, and nobody waits on it', () => {
     const listener = vi.fn()
     ev.on('connection.update', listener)

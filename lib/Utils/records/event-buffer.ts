@@ -59,7 +59,8 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     for (const [event, payload] of Object.entries(events)) {
       for (const listener of [...(listeners.get(event) ?? [])]) {
         try {
-          listener(payload as never)
+          const outcome: unknown = listener(payload as never)
+          if (outcome instanceof Promise) outcome.catch(err => logger.error({ err }, LISTENER_FAILED))
         } catch (error) {
           failures.push(error)
         }
