@@ -64,6 +64,17 @@ test('joins by an invitation message, which is used up then', async () => {
   expect(heard.map(([event]) => event)).toEqual(['messages.upsert'])
 })
 
+test('asks for nothing with an invitation that is incomplete, as opposed to one that is used up', async () => {
+  const usedUp = { groupJid: '1@g.us', inviteCode: '', inviteExpiration: 0 }
+  for (const name of Object.keys(usedUp)) {
+    const accepting = socket.groupAcceptInviteV4('200@s.whatsapp.net', { ...usedUp, [name]: undefined })
+    await expect(accepting).rejects.toMatchObject({ output: { statusCode: 400 } })
+  }
+  expect(core.sent).toEqual([])
+  await expect(socket.groupAcceptInviteV4('200@s.whatsapp.net', usedUp)).rejects.toMatchObject(silent)
+  expect(core.sent).toHaveLength(1)
+})
+
 test('nobody has joined, left or changed anything before the service says so', async () => {
   await expect(socket.groupAcceptInvite('code')).rejects.toMatchObject(silent)
   await expect(socket.groupLeave('1@g.us')).rejects.toMatchObject(silent)

@@ -1,6 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import type { GroupMetadata } from '../../Types/group'
 import { type WAMessageKey, WAMessageStubType } from '../../Types/message'
+import { StatusError } from '../../Types/status-error'
 import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { toNumber, unixTimestampSeconds } from '../../Utils/common/numbers'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
@@ -52,13 +53,17 @@ export async function groupAcceptInviteV4(
 ): Promise<string | undefined> {
   const key = typeof inviteKey === 'string' ? { remoteJid: inviteKey } : inviteKey
   const { groupJid, inviteCode, inviteExpiration } = invite
+  // An empty code and an expiration of 0 are not missing: a used invite has them, and the server refuses it
+  if (groupJid == null || inviteCode == null || inviteExpiration == null) {
+    throw new StatusError('The group invite is incomplete', { statusCode: 400 })
+  }
   const admin = key.remoteJid ?? undefined
   const accept = node('accept', {
-    code: inviteCode ?? undefined,
+    code: inviteCode,
     expiration: toNumber(inviteExpiration).toString(),
     admin,
   })
-  const answer = await queryAnswered(socket, groupRequest('set', groupJid ?? '', accept))
+  const answer = await queryAnswered(socket, groupRequest('set', groupJid, accept))
 
   if (key.id) {
     const used = proto.Message.GroupInviteMessage.create({ ...invite, inviteExpiration: 0, inviteCode: '' })

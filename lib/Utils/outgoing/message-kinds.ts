@@ -11,7 +11,7 @@ import type {
   PollContent,
   UrlInfo,
 } from '../../Types/message-content'
-import { isStatusError, StatusError } from '../../Types/status-error'
+import { StatusError } from '../../Types/status-error'
 import { hasNonNullishProperty } from '../common/generics'
 import { unixTimestampSeconds } from '../common/numbers'
 import { assertColor } from '../media/colors'
@@ -172,7 +172,7 @@ export async function generateLinkPreviewIfRequired(
 
 const MAX_PICTURE_BYTES = 256 * 1024
 
-/** The group's thumbnail; `undefined` if it has none, it is too large, or its host refuses or times out. */
+/** The group's thumbnail; `undefined` if it has none, it is too large, or its download fails. */
 async function groupPicture(
   jid: string,
   { getProfilePicUrl, options }: MessageFromContentOptions,
@@ -183,9 +183,8 @@ async function groupPicture(
     const stream = await getHttpStream(url, { dispatcher: options?.dispatcher, signal: options?.signal })
     const picture = await readUpTo(stream, MAX_PICTURE_BYTES + 1)
     return picture.length > MAX_PICTURE_BYTES ? undefined : picture
-  } catch (error) {
-    if (isStatusError(error)) return undefined
-    throw error
+  } catch {
+    return undefined
   }
 }
 

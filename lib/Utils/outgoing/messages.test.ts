@@ -1,4 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import type { WAMessage } from '../../Types/message'
 import type { AnyMessageContent, MessageFromContentOptions } from '../../Types/message-content'
@@ -114,6 +117,27 @@ test.each<[string, AnyMessageContent, object]>([
 ])('%s', async (_, content, expected) => {
   const getCallLink = async (type: string, { startTime }: { startTime: number }) => `${type}-${startTime}`
   expect(asRead(await generate(content, { getCallLink }))).toEqual(expected)
+})
+
+test("a group invite has the group's picture, unless its download breaks off", async () => {
+  const host = createServer(({ url }, response) => {
+    response.writeHead(200, { 'content-length': 4 }).write('pi')
+    if (url === '/whole') response.end('ct')
+    else setImmediate(() => response.destroy())
+  })
+  await once(host.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void host.close())
+  const { port } = host.address() as AddressInfo
+  const groupInvite = { inviteCode: 'code', inviteExpiration: 5, text: 'Come!', jid: group, subject: 'Party' }
+  const pictureAt = async (path: string) => {
+    const getProfilePicUrl = async () => `http://127.0.0.1:${port}${path}`
+    const { message } = await generate({ groupInvite }, { getProfilePicUrl })
+    return message?.groupInviteMessage?.jpegThumbnail
+  }
+  expect([await pictureAt('/whole'), await pictureAt('/broken')]).toEqual([Buffer.from('pict'), undefined])
+
+  const getProfilePicUrl = () => Promise.reject(new Error('not allowed'))
+  await expect(generate({ groupInvite }, { getProfilePicUrl })).rejects.toThrow('not allowed')
 })
 
 test('nobody is invited to a call that has no link', async () => {
