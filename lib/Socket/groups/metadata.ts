@@ -8,9 +8,9 @@ import { isLidUser, isPnUser, jidEncode, jidNormalizedUser } from '../../WABinar
 import type { BinaryNode } from '../../WABinary/types'
 import { numberIn } from '../nodes'
 
-/** Parses the `group` child of an IQ reply or of a notification's `create` node. */
+/** Parses the `group` or `community` child of an IQ reply or of a notification's `create` node. */
 export function extractGroupMetadata(parent: BinaryNode | undefined): GroupMetadata {
-  const group = getBinaryNodeChild(parent, 'group')
+  const group = getBinaryNodeChild(parent, 'group') ?? getBinaryNodeChild(parent, 'community')
   if (!group) throw missingGroup(parent)
   if (!group.attrs.id) throw new StatusError('Invalid group metadata response: missing group id', { data: group })
   return readGroup(group)
