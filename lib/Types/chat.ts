@@ -64,12 +64,12 @@ export interface ChatModification {
   mute?: number | null
   archive?: boolean
   markRead?: boolean
-  deleteForMe?: { key: WAMessageKey; timestamp: number; deleteMedia: boolean }
+  deleteForMe?: { key: WAMessageKey; timestamp: WAMessage['messageTimestamp']; deleteMedia: boolean }
   clear?: unknown
   pin?: boolean
   contact?: proto.SyncActionValue.ContactAction | null
   disableLinkPreviews?: proto.SyncActionValue.PrivacySettingDisableLinkPreviewsAction
-  star?: { messages: { id: string; fromMe?: boolean }[]; star: boolean }
+  star?: { messages: Pick<WAMessageKey, 'id' | 'fromMe'>[]; star: boolean }
   delete?: unknown
   pushNameSetting?: string
   quickReply?: { shortcut?: string; message?: string; deleted?: boolean; timestamp?: string }
