@@ -12,6 +12,8 @@ export abstract class AbstractSocketClient extends EventEmitter {
   abstract readonly isClosed: boolean
   abstract readonly isClosing: boolean
   abstract readonly isConnecting: boolean
+  /** What has arrived so far, also of a message that is not complete. */
+  abstract readonly bytesRead: number
 
   constructor(
     readonly url: URL,

@@ -29,6 +29,9 @@ export class WebSocketClient extends AbstractSocketClient {
   get isConnecting(): boolean {
     return this.socket?.readyState === WebSocket.CONNECTING
   }
+  get bytesRead(): number {
+    return this.stream?.bytesRead ?? 0
+  }
 
   connect(): void {
     if (this.socket) return

@@ -238,6 +238,24 @@ test.each([
   await socket.end()
 })
 
+test.each([
+  ['kept while a long stanza arrives', 1001, false],
+  ["given up when only a proxy's pings arrive", 900, true],
+])('a link that does not answer is %s', async (_, length, isGivenUp) => {
+  const { socket, open } = connect(await pair())
+  await open
+  const speak = service.silence('w:p/ping')
+  vi.setSystemTime(Date.now() + 60_000)
+  await vi.advanceTimersByTimeAsync(30_000)
+  const { bytesRead } = socket.ws
+  service.connection?.socket.send(Buffer.alloc(length), { fin: false })
+  await eventually(() => expect(socket.ws.bytesRead).toBeGreaterThan(bytesRead + length))
+  await vi.advanceTimersByTimeAsync(5000)
+  speak()
+  expect(socket.ended.aborted).toBe(isGivenUp)
+  await socket.end()
+})
+
 test('a stanza is judged by its own write, not by its neighbours or the end of the socket', async () => {
   const { socket, open } = connect(await pair())
   await open

@@ -12,6 +12,11 @@ import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */
 const KEEP_ALIVE_GRACE_MS = 5000
+/**
+ * If more arrives meanwhile, it is part of a long stanza and the link is alive; this much may be a proxy's pings. Over
+ * TLS, bytes count only once their record is complete, which has up to 16 kB.
+ */
+const SIGN_OF_LIFE_BYTES = 1000
 const END_HANDLER_TIMEOUT_MS = 5000
 
 /** Ends the socket. Idempotent: only the first call's error is emitted. */
@@ -98,6 +103,7 @@ async function keepAlive(connection: Connection): Promise<void> {
   const { ws, config, logger, ending, lastReceived } = connection
   if (!ws.isOpen) return logger.warn('keep alive called when WS not open')
 
+  const { bytesRead } = ws
   const silence = Date.now() - lastReceived
   // Negative after the clock was set back
   const isSilent = silence < 0 || silence > config.keepAliveIntervalMs
@@ -111,7 +117,8 @@ async function keepAlive(connection: Connection): Promise<void> {
   } catch (error) {
     if (ending.signal.aborted) return
     logger.error({ trace: (error as Error).stack }, 'error in sending keep alive')
-    if (!isSilent || connection.lastReceived !== lastReceived) return
+    const isReceiving = connection.lastReceived !== lastReceived || ws.bytesRead - bytesRead > SIGN_OF_LIFE_BYTES
+    if (!isSilent || isReceiving) return
     await endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
   }
 }
