@@ -113,10 +113,11 @@ it('keeps a preview for minutes, also without a picture that cannot be decoded',
   expect(requests).toEqual([])
 })
 
+const LATE = '<title>Party</title><meta property=og:image content=late.png>'
 it.each([
+  ['lacks its picture', '/late', LATE],
   ['is down', '/down', undefined],
   ['breaks off', '/cut', undefined],
-  ['lacks its picture', '/late', '<title>Party</title><meta property=og:image content=late.png>'],
 ])('asks a page that %s again after twenty times as long as that took', async (_, path, page) => {
   pages = page ? { [path]: page } : {}
   const look = () => getUrlInfo(site + path).catch(() => {})
@@ -127,8 +128,8 @@ it.each([
   await look()
   expect(requests).toEqual([])
   await wait(2 * tookMs)
-  await look()
-  expect(requests).toContain(path)
+  pages = { [path]: LATE, '/late.png': { location: '/picture.png' } }
+  expect(await look()).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
 })
 
 it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {
