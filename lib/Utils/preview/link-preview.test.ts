@@ -38,6 +38,8 @@ const answer: RequestListener = (request, response) => {
   else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
+  else if (path === '/slow.png') setTimeout(300).then(() => response.end(picture))
+  else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
   else response.writeHead(404).end()
 }
@@ -96,17 +98,19 @@ it('looks once for all guests, at their page and at a picture that their pages s
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
-it('keeps a preview for minutes, also without a picture that cannot be decoded', async () => {
+it('keeps a preview for minutes, also without a picture that is too large or cannot be decoded', async () => {
   const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
   pages = {
     '/whole': withPicture('picture.png'),
     '/undecodable': withPicture('party.webp'),
     '/party.webp': `RIFF\0\0\0\0WEBPVP8X${'\0'.repeat(20)}`,
     '/unknown': withPicture('whole'),
+    '/large': withPicture('large.png'),
+    '/large.png': picture.toString('latin1').padEnd(5 * 1024 * 1024),
   }
-  const look = () => Promise.all(['/whole', '/undecodable', '/unknown'].map(page => getUrlInfo(site + page)))
+  const look = () => Promise.all(['/whole', '/undecodable', '/unknown', '/large'].map(page => getUrlInfo(site + page)))
   const previews = await look()
-  expect(previews.map(preview => !!preview?.jpegThumbnail)).toEqual([true, false, false])
+  expect(previews.map(preview => !!preview?.jpegThumbnail)).toEqual([true, false, false, false])
   requests = []
   await wait(9 * 60_000)
   expect(await look()).toEqual(previews)
@@ -170,6 +174,24 @@ it('gives nothing for a page without a title, and does not wait for a slow one',
   expect(await getUrlInfo(`${site}/untitled`)).toBeUndefined()
   expect(await getUrlInfo(`${site}/missing`)).toBeUndefined()
   await expect(getUrlInfo(`${site}/slow`, { fetchOpts: { timeout: 200 } })).rejects.toThrow()
+})
+
+it('reads nothing of a file that is no page', async () => {
+  const [info, [, response]] = await Promise.all([getUrlInfo(`${site}/menu.pdf`), once(plain, 'request')])
+  expect(info).toBeUndefined()
+  if (!response.closed) await once(response, 'close')
+})
+
+it('gives a picture a time limit of its own', async () => {
+  pages = { '/album': '<title>Party</title><meta property=og:image content=slow.png>' }
+  const info = await getUrlInfo(`${site}/album`, { fetchOpts: { timeout: 200 } })
+  expect(info).toHaveProperty('jpegThumbnail')
+})
+
+it('reads a page that arrived while Android had stopped the process', async () => {
+  pages = { '/stopped': '<title>Party</title>' }
+  plain.once('request', () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1200))
+  expect(await getUrlInfo(`${site}/stopped`, { fetchOpts: { timeout: 1100 } })).toMatchObject({ title: 'Party' })
 })
 
 it('reaches nothing on this device or beside it', async () => {

@@ -1,19 +1,21 @@
+import type { IncomingMessage } from 'node:http'
 import { Semaphore } from 'async-mutex'
 import { LRUCache } from 'lru-cache'
-import type { MediaRequestOptions } from '../../Types/http'
+import type { HttpHeaders, MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, UrlInfo } from '../../Types/message-content'
+import { startTimeout } from '../common/timing'
+import { readUpTo } from '../media/http-download'
 import { readPictureHeader } from '../media/picture-header'
 import { isTransient, prepareWAMessageMedia } from '../media/prepare-media-message'
 import { extractImageThumb } from '../media/thumbnails'
-import { fetchPublic, type PublicRequest } from './public-web'
+import { fetchPublic } from './public-web'
 import { readPage } from './web-page'
 
 const THUMBNAIL_WIDTH_PX = 192
-/** For the page, its redirects and its picture together. */
+/** For the page and its redirects. */
 const TIME_LIMIT_MS = 3000
-/** A page's metadata is near its beginning. */
-const PAGE_LIMIT = 1024 * 1024
+const PICTURE_TIME_LIMIT_MS = 10_000
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
 
@@ -25,8 +27,8 @@ export interface PreviewOptions {
   uploadImage?: MediaUploadFunction
 }
 
-/** Each fetch holds a connection and memory, and a host sends to a thousand guests at once. */
-const READ_AT_ONCE = 16
+/** A host sends to a thousand guests at once, and more pages than this slow each other past the time limit. */
+const READ_AT_ONCE = 8
 const reading = new Semaphore(READ_AT_ONCE)
 
 /** Returns the link preview of a page, or `undefined` if its status is not 200, it is not HTML or it has no title. */
@@ -65,8 +67,8 @@ function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) =
   const made = make()
   recent.set(id, made)
   const keepBriefly = () => {
-    // When Android has stopped the process meanwhile, it seems to have taken longer than the limit
-    const tookMs = Math.min(performance.now() - startedAt, TIME_LIMIT_MS)
+    // When Android has stopped the process meanwhile, it seems to have taken longer than the limits
+    const tookMs = Math.min(performance.now() - startedAt, TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS)
     // 0 would keep it for good
     recent.set(id, made, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
   }
@@ -74,17 +76,27 @@ function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) =
   return made
 }
 
+async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const limit = new AbortController()
+  const cancel = startTimeout(() => limit.abort(), ms)
+  try {
+    return await work(limit.signal)
+  } finally {
+    cancel()
+  }
+}
+
 async function previewPage(
   text: string,
   { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
 ): Promise<UrlInfo | undefined> {
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
-  const request = { headers, signal: AbortSignal.timeout(timeout) }
-
-  const page = await fetchPublic(address, { ...request, limit: PAGE_LIMIT, mayFollow: isSameSite })
-  if (!page || !/html/i.test(page.contentType)) return undefined
-  const { title, description, images } = await readPage(page.bytes, page.contentType, request.signal)
-  if (!title) return undefined
+  const read = async (body: IncomingMessage, type: string) => (/html/i.test(type) ? readPage(body, type) : undefined)
+  const page = await withinTime(timeout, signal =>
+    fetchPublic(address, { headers, signal, read, mayFollow: isSameSite }),
+  )
+  if (!page?.content?.title) return undefined
+  const { title, description, images } = page.content
 
   const info: UrlInfo = { 'canonical-url': page.url.href, 'matched-text': text, title, description }
   const image = images
@@ -93,7 +105,7 @@ async function previewPage(
   if (!image) return info
   info.originalThumbnailUrl = image.href
   if (uploadImage) {
-    const highQualityThumbnail = await uploadPicture(image, request, uploadImage, logger)
+    const highQualityThumbnail = await uploadPicture(image, headers, uploadImage, logger)
     return { ...info, highQualityThumbnail, jpegThumbnail: highQualityThumbnail?.jpegThumbnail ?? undefined }
   }
   const logFailure = (error: unknown): undefined => {
@@ -102,7 +114,7 @@ async function previewPage(
   }
   try {
     info.jpegThumbnail = await shareRecent(`picture ${thumbnailWidth} ${image}`, async () => {
-      const bytes = await fetchPicture(image, request)
+      const bytes = await fetchPicture(image, headers)
       return makeThumbnail(bytes, thumbnailWidth).catch(error => {
         if (isTransient(error)) throw error
         return logFailure(error)
@@ -115,18 +127,20 @@ async function previewPage(
 }
 
 async function makeThumbnail(picture: Uint8Array, width: number | undefined): Promise<Buffer> {
-  if (!isSmall(picture)) throw new Error('The picture is of an unknown or excessive size')
+  if (picture.length === PICTURE_LIMIT || !isSmall(picture))
+    throw new Error('The picture is of an unknown or excessive size')
   return (await extractImageThumb(picture, width)).buffer
 }
 
 /** Passes bytes on, not the URL: the media code would fetch that without the SSRF check, or open a local file. */
 async function uploadPicture(
   image: URL,
-  request: PublicRequest,
+  headers: HttpHeaders | undefined,
   upload: MediaUploadFunction,
   logger: Logger | undefined,
 ): Promise<UrlInfo['highQualityThumbnail']> {
-  const bytes = await fetchPicture(image, request)
+  const bytes = await fetchPicture(image, headers)
+  if (bytes.length === PICTURE_LIMIT) throw new Error('The picture is too large')
   // `jpegThumbnail: null` uploads it without decoding it here
   const content = isSmall(bytes)
     ? { image: bytes }
@@ -135,10 +149,12 @@ async function uploadPicture(
   return imageMessage ?? undefined
 }
 
-async function fetchPicture(image: URL, request: PublicRequest): Promise<Uint8Array> {
-  const file = await fetchPublic(image, { ...request, limit: PICTURE_LIMIT })
-  if (!file || file.bytes.length === PICTURE_LIMIT) throw new Error('The picture is not there, or too large')
-  return file.bytes
+/** Truncated at `PICTURE_LIMIT`. */
+async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promise<Uint8Array> {
+  const read = (body: IncomingMessage) => readUpTo(body, PICTURE_LIMIT)
+  const file = await withinTime(PICTURE_TIME_LIMIT_MS, signal => fetchPublic(image, { headers, signal, read }))
+  if (!file) throw new Error('The picture is not there')
+  return file.content
 }
 
 /** True if its header declares few enough pixels to decode it here. */

@@ -4,47 +4,45 @@ import { request as httpsRequest } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
 import type { HttpHeaders } from '../../Types/http'
 import { headersByName } from '../common/http-headers'
-import { readUpTo, redirectTarget } from '../media/http-download'
+import { redirectTarget } from '../media/http-download'
 import { isPublicAddress } from './public-address'
-
-export interface WebFile {
-  /** The final URL, after redirects. */
-  url: URL
-  contentType: string
-  bytes: Buffer
-}
 
 export interface PublicRequest {
   headers?: HttpHeaders
   signal: AbortSignal
 }
 
+interface Reader<T> {
+  read(body: IncomingMessage, contentType: string): Promise<T>
+  mayFollow?(from: URL, to: URL): boolean
+}
+
 /**
  * Fetches an untrusted URL. Against SSRF and DNS rebinding, the check is made at connect time, on the very IP addresses
- * that are used. The body is truncated at `limit`. Returns `undefined` for a final status other than 200.
+ * that are used. Returns the final URL and what `read` made of the body, or `undefined` for a status other than 200.
  */
-export async function fetchPublic(
+export async function fetchPublic<T>(
   url: URL,
-  {
-    limit,
-    mayFollow = () => true,
-    ...request
-  }: PublicRequest & { limit: number; mayFollow?: (from: URL, to: URL) => boolean },
+  { read, mayFollow = () => true, ...request }: PublicRequest & Reader<T>,
   redirects = 0,
-): Promise<WebFile | undefined> {
+): Promise<{ url: URL; content: T } | undefined> {
   const response = await open(url, request)
   const { statusCode = 0, headers: head } = response
   if (statusCode >= 300 && statusCode < 400 && head.location) {
     response.destroy()
     const target = redirectTarget(head.location, url, redirects)
     if (!mayFollow(url, target)) throw new Error(`Refused a redirect to ${target.host}`)
-    return fetchPublic(target, { ...request, limit, mayFollow }, redirects + 1)
+    return fetchPublic(target, { ...request, read, mayFollow }, redirects + 1)
   }
   if (statusCode !== 200) {
     response.destroy()
     return undefined
   }
-  return { url, contentType: head['content-type'] ?? '', bytes: await readUpTo(response, limit) }
+  try {
+    return { url, content: await read(response, head['content-type'] ?? '') }
+  } finally {
+    response.destroy()
+  }
 }
 
 const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMessage> =>

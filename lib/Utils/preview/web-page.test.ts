@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readPage } from './web-page'
 
-const read = (html: string) => readPage(Buffer.from(html, 'latin1'), 'text/html')
+const read = (html: string) => readPage([Buffer.from(html, 'latin1')], 'text/html')
 
 it.each([
   ['named characters', '<title>Ren&eacute;e &ndash; you&rsquo;re invited</title>', 'Renée – you’re invited'],
@@ -18,4 +18,14 @@ it.each([
   ['nesting without end', `<title>Top</title>${'<b>'.repeat(5000)}<meta property=og:title content=Deep>`, 'Top'],
 ])('reads the title of a page with %s', async (_, html, title) => {
   expect((await read(html)).title).toBe(title)
+})
+
+it.each([
+  ['to the end of its head', 'og:title', '</head>', undefined],
+  ['past a </header>', 'og:title', '</header>', 'More'],
+  ['past a </head> in a comment', 'og:title', '<!-- </head> -->', 'More'],
+  ['past a head without a title for previews', 'title', '</head>', 'More'],
+])('reads a page %s', async (_, name, end, description) => {
+  const pieces = [`<head><meta name=${name} content=Party>`.padEnd(1024) + end, '<meta name=description content=More>']
+  expect(await readPage(pieces.map(Buffer.from), 'text/html')).toMatchObject({ title: 'Party', description })
 })

@@ -12,15 +12,24 @@ export interface PageSummary {
 const MAX_DEPTH = 512
 /** Parsing yields to the event loop after this many characters. */
 const SLICE_LENGTH = 16 * 1024
+/** A page's metadata is near its beginning. */
+const PAGE_LIMIT = 1024 * 1024
+const BEGINNING = 1024
 
-/** Reads the title and meta tags. Pages are untrusted, so this takes linear time at worst. */
-export async function readPage(bytes: Uint8Array, contentType: string, signal?: AbortSignal): Promise<PageSummary> {
+type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
+
+/**
+ * Reads the title and meta tags, up to the end of the head if a title for previews stood there. Pages are untrusted, so
+ * this takes linear time at worst.
+ */
+export async function readPage(body: Bytes, contentType: string): Promise<PageSummary> {
   const { Parser } = await import('htmlparser2')
   const facts = new Map<string, string>()
   const images: string[] = []
   const keepFirst = (name: string, value: string) => facts.has(name) || facts.set(name, value)
   let depth = 0
   let text = ''
+  let isRead = false
 
   const parser = new Parser({
     onopentag(tag, { property, name = '', content }) {
@@ -37,12 +46,15 @@ export async function readPage(bytes: Uint8Array, contentType: string, signal?: 
     onclosetag(tag) {
       depth--
       if (tag === 'title' && text) keepFirst('title', text)
+      if (tag === 'head') isRead = facts.has('og:title')
     },
   })
-  const html = decode(bytes, contentType)
-  for (let start = 0; start < html.length; start += SLICE_LENGTH) {
-    parser.write(html.slice(start, start + SLICE_LENGTH))
-    await setImmediate(undefined, { signal })
+  for await (const html of decode(body, contentType)) {
+    for (let start = 0; start < html.length; start += SLICE_LENGTH) {
+      parser.write(html.slice(start, start + SLICE_LENGTH))
+      await setImmediate()
+    }
+    if (isRead) break
   }
   parser.end()
 
@@ -54,14 +66,31 @@ export async function readPage(bytes: Uint8Array, contentType: string, signal?: 
   }
 }
 
-function decode(bytes: Uint8Array, contentType: string): string {
-  const start = Buffer.from(bytes.subarray(0, 1024)).toString('latin1')
+/** Decodes a page while it arrives. If its header names no charset, its beginning may. */
+async function* decode(body: Bytes, contentType: string): AsyncGenerator<string> {
+  let decoder: ReturnType<typeof decoderFor> | undefined
+  let waiting = Buffer.alloc(0)
+  let length = 0
+  for await (const piece of body) {
+    waiting = Buffer.concat([waiting, piece])
+    length += piece.length
+    if (length < BEGINNING) continue
+    decoder ??= decoderFor(waiting, contentType)
+    // Unless it is streaming, Node 20 reads windows-1252 as Latin-1, which has no curly quotes or dashes
+    yield decoder.decode(waiting, { stream: true })
+    waiting = Buffer.alloc(0)
+    if (length >= PAGE_LIMIT) return
+  }
+  if (!decoder) yield decoderFor(waiting, contentType).decode(waiting, { stream: true })
+}
+
+function decoderFor(page: Uint8Array, contentType: string) {
+  const start = Buffer.from(page.subarray(0, BEGINNING)).toString('latin1')
   const charset = /charset=["']?([\w-]+)/i.exec(`${contentType} ${start.replace(/<!--.*?(-->|$)/gs, '')}`)?.[1]
   try {
-    // Unless it is streaming, Node 20 reads windows-1252 as Latin-1, which has no curly quotes or dashes
-    return new TextDecoder(charset).decode(bytes, { stream: true })
+    return new TextDecoder(charset)
   } catch {
-    return new TextDecoder().decode(bytes)
+    return new TextDecoder()
   }
 }
 
