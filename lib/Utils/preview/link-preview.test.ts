@@ -122,18 +122,21 @@ it.each([
   ['lacks its picture', '/late', LATE],
   ['is down', '/down', undefined],
   ['breaks off', '/cut', undefined],
-])('asks a page that %s again after twenty times as long as that took', async (_, path, page) => {
+])('asks a page that %s again after as long as that took, for one guest', async (_, path, page) => {
   pages = page ? { [path]: page } : {}
   const look = () => getUrlInfo(site + path).catch(() => {})
-  await look()
+  const without = await look()
   const tookMs = 1000 * requests.length
   requests = []
-  await wait(19 * tookMs)
+  await wait(0.9 * tookMs)
   await look()
   expect(requests).toEqual([])
-  await wait(2 * tookMs)
+  await wait(0.2 * tookMs)
   pages = { [path]: LATE, '/late.png': { location: '/picture.png' } }
-  expect(await look()).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
+  const [card, meanwhile] = await Promise.all([look(), look()])
+  expect(card).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
+  expect(meanwhile).toEqual(without)
+  expect(await look()).toEqual(card)
 })
 
 it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {

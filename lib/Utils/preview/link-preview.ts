@@ -54,25 +54,26 @@ export async function getUrlInfo(
 const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info)
 
 const COMPLETE_TTL_MS = 10 * 60_000
-/** A failure is cached for this many times as long as it took, so a slow page seldom holds up the guests. */
-const FAILURE_TTL_FACTOR = 20
 
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
-const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
+const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS, allowStale: true })
 
+/** When a result has expired, one caller makes it anew, and meanwhile the others go on with the last one. */
 function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
-  const known = recent.get(id) as Promise<T> | undefined
-  if (known) return known
+  const isFresh = recent.has(id)
+  const last = recent.get(id) as Promise<T> | undefined
+  if (last && isFresh) return last
   const startedAt = performance.now()
   const made = make()
-  recent.set(id, made)
+  recent.set(id, last ?? made)
+  /** A failure is cached for as long as it took. */
   const keepBriefly = () => {
     // When Android has stopped the process meanwhile, it seems to have taken longer than the limits
     const tookMs = Math.min(performance.now() - startedAt, TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS)
     // 0 would keep it for good
-    recent.set(id, made, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
+    recent.set(id, made, { ttl: tookMs || 1 })
   }
-  made.then(result => isLasting(result) || keepBriefly(), keepBriefly)
+  made.then(result => (isLasting(result) ? recent.set(id, made) : keepBriefly()), keepBriefly)
   return made
 }
 
