@@ -106,10 +106,10 @@ function asShown(text: string): string {
 }
 
 /**
- * Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. A single replacement character at
- * the end is a letter that the page has cut in two.
+ * Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. A single replacement character is
+ * a letter that the page has cut in two.
  */
 function legible(text: string): string {
-  const whole = text.replace(/ ?\ufffd$/, '')
+  const whole = text.replace(/ ?\ufffd/, '')
   return whole.includes('\ufffd') ? '' : whole
 }
