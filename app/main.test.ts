@@ -747,6 +747,30 @@ describe('invitations', () => {
     expect(heldSocket().messageIds).toHaveLength(1)
   })
 
+  it('a reply that is lost late is not due once another has arrived, and then the same order invites again', async () => {
+    const { say, ask, page, socket } = await connected()
+    const losses: (() => void)[] = []
+    const loseOne = () => {
+      page.closed = () => {
+        page.closed = undefined
+        return new Promise((_, reject) => losses.push(() => reject(new Error('no page'))))
+      }
+    }
+    loseOne()
+    say('sendText', ORDER)
+    await settle()
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+    losses.pop()?.()
+    await settle()
+    expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[1] })
+
+    loseOne()
+    for (const _ of [1, 2]) say('sendText', ORDER)
+    await settle()
+    losses.pop()?.()
+    expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[3] })
+  })
+
   it('a second attempt that fails takes nothing from the first', async () => {
     const { ask, socket } = await connected()
     socket.answers.sendMessage = swallow

@@ -59,9 +59,13 @@ export const makeOrders = () => {
   }
 
   return {
-    /** Resumes the last failed order with the same fingerprint, or else creates one with `newId`. */
+    /**
+     * Resumes the last order with the same fingerprint that has failed, or whose `ok` is on its way and may be lost, or
+     * else creates one with `newId`.
+     */
     begin(fingerprint: string, newId: string): Order {
-      const equal = [...failed.values()].filter(order => order.fingerprint === fingerprint)
+      const open = [...failed.values(), ...[...underWay.values()].filter(finalAnswer)]
+      const equal = open.filter(order => order.fingerprint === fingerprint)
       const order = equal.at(-1) ?? { fingerprint, messageId: newId, hasLeft: false }
       failed.delete(order.messageId)
       underWay.set(order.messageId, order)
@@ -76,11 +80,12 @@ export const makeOrders = () => {
       return answer
     },
 
-    /** Closes a confirmed order. If the web application never got the reply, it is kept, and answered when given again. */
+    /** Closes a confirmed order. Until the web application gets a reply, it is kept, and answered when given again. */
     close(messageId: string, isReplyDelivered: boolean): void {
       const order = underWay.get(messageId)
       if (order && !isReplyDelivered) keep(order)
       underWay.delete(messageId)
+      if (isReplyDelivered) failed.delete(messageId)
     },
 
     /**
