@@ -491,8 +491,10 @@ test('a pairing code stands unless the service objects, and a linked device asks
   speak()
   await socket.end()
 
-  // Nobody has typed the code
+  // The code was typed wrong, and the caller asks for another one only if this is false
+  auth.creds.registered = true
   const unlinked = connect(auth)
+  expect(auth.creds.registered).toBe(false)
   expect(await Promise.race([unlinked.qr, unlinked.closed])).toEqual(expect.any(String))
   await unlinked.socket.end()
 

@@ -29,6 +29,8 @@ import {
 export function openConnection(config: SocketConfig): Connection {
   const { logger, auth, transactionOpts } = config
   const { creds } = auth
+  // The phone may have refused the code, or the link broken before "pair-success": the caller needs another code
+  if (!creds.account) creds.registered = false
   warnOfOptions(config)
   const url = endpointUrl(config)
 

@@ -48,6 +48,7 @@ test('links the device when its code is typed on the phone, at the second try to
 
   const linked = connect()
   await linked.opened
+  expect(auth.creds.registered).toBe(true)
 
   // The code is still in the credentials, and a replay must not restart the pairing
   const { advSecretKey } = auth.creds
