@@ -235,10 +235,15 @@ describe('what is held becomes one event of each kind', () => {
     ])
   })
 
-  test('history that is asked for comes every time, and in one buffer the first copy stays, with its edits', () => {
+  test('messages that are asked for come every time, and in one buffer the first copy stays, with its edits', () => {
     const { ON_DEMAND } = proto.HistorySync.HistorySyncType
     const chunk = () =>
-      history({ syncType: ON_DEMAND, chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
+      history({
+        syncType: ON_DEMAND,
+        chats: [{ id: 'c' }],
+        contacts: [{ id: 'x', name: 'X' }],
+        messages: [message('1')],
+      })
     const edit = { message: { editedMessage: { message: { conversation: 'new' } } } }
     for (const emissions of [
       [chunk()],
@@ -248,10 +253,9 @@ describe('what is held becomes one event of each kind', () => {
       emissions.forEach(emit)
       ev.flush()
     }
-    const whole = { chats: [{ id: 'c' }], contacts: [{ id: 'x' }] }
     expect(delivered).toMatchObject([
-      { 'messaging-history.set': { ...whole, messages: [message('1')] } },
-      { 'messaging-history.set': { ...whole, messages: [message('1', edit)] } },
+      { 'messaging-history.set': { chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] } },
+      { 'messaging-history.set': { chats: [], contacts: [], messages: [message('1', edit)] } },
     ])
   })
 

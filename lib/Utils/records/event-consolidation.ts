@@ -62,8 +62,6 @@ export const makeBufferData = (): BufferedEvents => ({
 interface Context {
   /** The ids that earlier history sets have delivered. The phone repeats entries from chunk to chunk. */
   historyCache: Set<string>
-  /** True for history that the application has asked for: it is emitted however often it has come. */
-  isOnDemand?: boolean
   logger: Logger
 }
 
@@ -73,16 +71,17 @@ type MergeRules = {
 
 /** How each event is merged into the buffer. An upsert absorbs earlier updates, a delete cancels them. */
 const mergeRules: MergeRules = {
-  'messaging-history.set'(data, payload, { historyCache, logger }) {
+  'messaging-history.set'(data, payload, context) {
     const { historySets } = data
+    // Old messages that the application asks for come each time, but its chats and contacts are newer than theirs
     const isOnDemand = payload.syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
-    const context = { historyCache, isOnDemand, logger }
+    const contacts = payload.contacts.filter(({ id }) => !isOnDemand || !context.historyCache.has(`c:${id}`))
     for (const chat of payload.chats) mergeHistoryChat(data, chat, context)
-    for (const contact of payload.contacts) mergeHistoryContact(data, contact, context)
+    for (const contact of contacts) mergeHistoryContact(data, contact, context)
     for (const message of payload.messages) {
       const id = stringifyMessageKey(message.key)
       // The first copy may have been edited since
-      if (!historySets.messages.has(id) && isNew(context, id)) historySets.messages.set(id, message)
+      if (!historySets.messages.has(id) && (isNew(context, id) || isOnDemand)) historySets.messages.set(id, message)
     }
     if (payload.pastParticipants?.length) {
       historySets.pastParticipants = mergePastParticipants([
@@ -360,11 +359,11 @@ function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: 
 
 // History
 
-/** Adds an id to the history cache, and returns whether it was new, or asked for. */
-function isNew({ historyCache, isOnDemand }: Context, id: string): boolean {
+/** Adds an id to the history cache, and returns whether it was new. */
+function isNew({ historyCache }: Context, id: string): boolean {
   const known = historyCache.has(id)
   historyCache.add(id)
-  return !known || !!isOnDemand
+  return !known
 }
 
 function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): void {
