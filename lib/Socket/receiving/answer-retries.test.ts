@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
 import type { SocketConfig } from '../../Types/config'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
@@ -39,6 +40,8 @@ async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Pro
   const content = [{ tag: 'list', attrs: {}, content: items }]
   service.connection!.send({ tag: 'receipt', attrs: { id, type: 'retry', ...attrs }, content })
   await acked
+  // The receipt may be acked before its device's keys are requested
+  await socket.getAvailablePreKeysOnServer()
   return before.filter(earlier => count(earlier.name) > earlier.count).map(({ name }) => name)
 }
 
@@ -78,14 +81,28 @@ test('made-up ids cost nothing from a stranger, and five new sessions an hour fr
   expect(caused).toEqual(Array(5).fill('encrypt/key'))
 })
 
+const QUERY_TIMEOUT_MS = 60_000
+test(
+  'nobody waits for the new session of a device that asks for a forgotten message',
+  async () => {
+    service.silence('encrypt/key')
+    expect(await askAgain({ from: guest.pn, id: 'forgotten' })).toEqual(['encrypt/key'])
+  },
+  QUERY_TIMEOUT_MS / 2,
+)
+
 test('a device that asks for a forgotten message can read the next one, and only it gets the sender key again', async () => {
   const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   await socket.sendMessage(group.jid, { text: 'Hello' })
   await guest.hasRead(4)
+  const holders = async () => {
+    const { [group.jid]: devices } = await socket.authState.keys.get('sender-key-memory', [group.jid])
+    return Object.keys(devices ?? {}).length
+  }
+  const before = await holders()
   guest.loseSessions(1)
-  const acks = service.received('ack').length
   guest.askAgain({ device: 1, id: 'forgotten', from: socket.user!.lid!, group: group.jid })
-  await service.hasReceived('ack', acks + 1)
+  await eventually(async () => expect(await holders()).toBe(before - 1))
 
   const sent = service.received('message').length
   await socket.sendMessage(group.jid, { text: 'Good night' })

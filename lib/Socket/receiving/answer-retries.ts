@@ -48,8 +48,14 @@ export async function sendMessagesAgain(
   await updateSendMessageAgainCount(receiving, ...counted)
 
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const renewal = await renewSession(receiving, { device, id: first ?? ids[0]!, attempt, receipt })
-  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
+  const prepare = async () => {
+    const renewal = await renewSession(receiving, { device, id: first ?? ids[0]!, attempt, receipt })
+    if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
+    return renewal
+  }
+  // With nothing to send again, the stanzas behind this one don't wait for the server's answer
+  if (!first) return void prepare().catch(error => inner.onUnexpectedError(error, 'renewing a session'))
+  const renewal = await prepare()
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
