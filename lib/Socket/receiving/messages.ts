@@ -3,7 +3,7 @@ import { decryptMessageNode, type ReceivedMessage } from '../../Utils/incoming/d
 import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
 import { cleanMessage } from '../../Utils/records/message-keys'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
-import { areJidsSameUser, isLidUser, isPnUser } from '../../WABinary/jid-utils'
+import { areJidsSameUser, isLidUser, isPnUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'
 import { answerMessage } from './message-answers'
@@ -62,7 +62,7 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
  */
 function rememberOwn({ inner }: ReceivingState, { key, message }: WAMessage): void {
   if (key.fromMe && key.remoteJid && key.id && message) {
-    inner.messageRetryManager?.addRecentMessage(key.remoteJid, key.id, message)
+    inner.messageRetryManager?.addRecentMessage(jidNormalizedUser(key.remoteJid), key.id, message)
   }
 }
 

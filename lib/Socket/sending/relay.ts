@@ -5,7 +5,7 @@ import { assertMeId } from '../../Utils/keys/auth-utils'
 import { encodeMessage } from '../../Utils/records/message-plaintext'
 import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { getMessageReportingToken, shouldIncludeReportingToken } from '../../Utils/reporting-utils'
-import { isJidGroup, isJidNewsletter, isJidStatusBroadcast } from '../../WABinary/jid-utils'
+import { isJidGroup, isJidNewsletter, isJidStatusBroadcast, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { issueTokenWhenDue } from './issue-tokens'
 import type { Outgoing, RelayMessageOptions, Sealed } from './outgoing'
@@ -66,7 +66,8 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
     ],
   })
   if (tokens) issueTokenWhenDue(sending, outgoing, tokens)
-  if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jid, id, message)
+  // A retry receipt may name the chat in another form
+  if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jidNormalizedUser(jid), id, message)
 }
 
 /** Drops `undefined` values, which would override the caller's attributes in a spread. */

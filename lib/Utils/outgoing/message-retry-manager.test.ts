@@ -30,6 +30,7 @@ test('remembers a recent message for five minutes, however often it is read', ()
   vi.advanceTimersByTime(CACHE_PRECISION_MS)
   expect(manager.getRecentMessage('a@lid', 'ID')).toBeUndefined()
   expect(manager.messageKeyIndex.size).toBe(0)
+  expect(manager.keyToString({ to: 'a:1@c.us', id: 'ID' })).toBe('a:1@c.us\0ID')
 })
 
 test('holds 512 messages, those used last, and finds them by id alone', () => {

@@ -2,7 +2,6 @@ import { LRUCache } from 'lru-cache'
 import { TimeMs } from '../../Defaults/constants'
 import type { Logger } from '../../Types/logger'
 import type { MessageContent } from '../../Types/message'
-import { jidNormalizedUser } from '../../WABinary/jid-utils'
 
 /** The error code in a retry receipt. */
 export enum RetryReason {
@@ -92,9 +91,8 @@ export class MessageRetryManager {
     readonly maxMsgRetryCount: number,
   ) {}
 
-  /** Normalised, since a retry receipt may name the chat in another form than the message did. */
   keyToString({ to, id }: { to: string; id: string }): string {
-    return `${jidNormalizedUser(to)}${MESSAGE_KEY_SEPARATOR}${id}`
+    return `${to}${MESSAGE_KEY_SEPARATOR}${id}`
   }
 
   addRecentMessage(to: string, id: string, message: MessageContent): void {
