@@ -10,6 +10,6 @@ export interface MediaRequestOptions {
   maxContentLength?: number
   /** Timeout for a whole download, including its body. */
   timeLimitMs?: number
-  /** Timeout for generating a link preview, in milliseconds. */
+  /** Timeout for reading a linked page, in milliseconds. The page's picture has its own. */
   timeout?: number
 }

@@ -15,6 +15,7 @@ it.each([
   ['a charset in a comment', '<!-- <meta charset=windows-1252> --><title>Ren\xc3\xa9e</title>', 'Renée'],
   ['an unknown charset', '<meta charset=hebrew-9><title>\xf9\xec\xe5\xed</title>', undefined],
   ['a letter cut in two', '<title>\xd7\x90\xd7\x91 \xd7</title>', 'אב'],
+  ['one character of another charset', '<title>\x95 Party</title>', 'Party'],
   ['a letter cut in two before "..."', '<title>\xd7\x90\xd7\x91\xf0\x9f\x8e...</title>', 'אב...'],
   ['nesting without end', `<title>Top</title>${'<b>'.repeat(5000)}<meta property=og:title content=Deep>`, 'Top'],
 ])('reads the title of a page with %s', async (_, html, title) => {

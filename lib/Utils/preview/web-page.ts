@@ -110,6 +110,6 @@ function asShown(text: string): string {
  * a letter that the page has cut in two.
  */
 function legible(text: string): string {
-  const whole = text.replace(/ ?\ufffd/, '')
+  const whole = text.replace(/ ?\ufffd/, '').trim()
   return whole.includes('\ufffd') ? '' : whole
 }
