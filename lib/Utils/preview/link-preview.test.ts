@@ -139,6 +139,20 @@ it.each([
   expect(await look()).toEqual(card)
 })
 
+it.each([
+  ['a preview of ten minutes ago', '<title>Old</title>', 601_000],
+  ['a failure that is twenty times as old as it took', undefined, 21_000],
+])('gives no guest %s, while one looks again', async (_, page, age) => {
+  const path = `/aged-${age}`
+  pages = page ? { [path]: page } : {}
+  const look = () => getUrlInfo(site + path)
+  await look()
+  await wait(age)
+  pages = { [path]: '<title>New</title>' }
+  expect(await Promise.all([look(), look()])).toMatchObject([{ title: 'New' }, { title: 'New' }])
+  expect(requests).toHaveLength(2)
+})
+
 it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {
   pages = { '/shared': '<title>Party</title>' }
   const ask = (signal?: AbortSignal) => getUrlInfo(`${site}/shared`, { fetchOpts: { signal } })

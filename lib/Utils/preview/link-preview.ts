@@ -47,34 +47,49 @@ export async function getUrlInfo(
 
   const id = `page ${options.thumbnailWidth} ${text}`
   const share = () => shareRecent(id, make, isComplete)
-  return recent.has(id) ? share() : inTurn(share)
+  return isDue(recent.get(id)) ? inTurn(share) : share()
 }
 
 /** A failure may be transient (a 503, a picture that timed out). A picture that can't be decoded is `undefined`. */
 const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info)
 
 const COMPLETE_TTL_MS = 10 * 60_000
+/** A failure is cached for this many times as long as it took. */
+const FAILURE_TTL_FACTOR = 20
+
+interface Look<T> {
+  result: Promise<T>
+  /** When one caller looks again. Until they have a result, the others go on with this one. */
+  dueAt: number
+}
 
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
-const recent = new LRUCache<string, Promise<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS, allowStale: true })
+const recent = new LRUCache<string, Look<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
 
-/** When a result has expired, one caller makes it anew, and meanwhile the others go on with the last one. */
+const isDue = (look: Look<unknown> | undefined) => !look || performance.now() >= look.dueAt
+
 function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
-  const isFresh = recent.has(id)
-  const last = recent.get(id) as Promise<T> | undefined
-  if (last && isFresh) return last
+  const last = recent.get(id) as Look<T> | undefined
+  if (last && !isDue(last)) return last.result
   const startedAt = performance.now()
-  const made = make()
-  recent.set(id, last ?? made)
-  /** A failure is cached for as long as it took. */
-  const keepBriefly = () => {
+  const result = make()
+  const look = { result: last?.result ?? result, dueAt: Number.POSITIVE_INFINITY }
+  recent.set(id, look)
+  const settle = (isFailure: boolean) => {
+    look.result = result
+    if (!isFailure) return
+    const now = performance.now()
     // When Android has stopped the process meanwhile, it seems to have taken longer than the limits
-    const tookMs = Math.min(performance.now() - startedAt, TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS)
+    const tookMs = Math.min(now - startedAt, TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS)
+    look.dueAt = now + tookMs
     // 0 would keep it for good
-    recent.set(id, made, { ttl: tookMs || 1 })
+    recent.set(id, look, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
   }
-  made.then(result => (isLasting(result) ? recent.set(id, made) : keepBriefly()), keepBriefly)
-  return made
+  result.then(
+    made => settle(!isLasting(made)),
+    () => settle(true),
+  )
+  return result
 }
 
 async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
