@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { setTimeout } from 'node:timers/promises'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createSelfSigned } from '../../../dev/service/self-signed'
 import { trustCertificate } from '../../../dev/service/trust'
@@ -39,6 +39,7 @@ const answer: RequestListener = (request, response) => {
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
   else if (path === '/slow.png') setTimeout(300).then(() => response.end(picture))
+  else if (path === '/huge.png') response.write(picture)
   else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
   else response.writeHead(404).end()
@@ -137,6 +138,32 @@ it.each([
   expect(card).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
   expect(meanwhile).toEqual(without)
   expect(await look()).toEqual(card)
+})
+
+it('keeps the card that it has when a second look finds none', async () => {
+  pages = { '/gone': '<title>Party</title><meta property=og:image content=gone.png>' }
+  const look = () => getUrlInfo(`${site}/gone`)
+  const card = await look()
+  await wait(1000 * requests.length)
+  pages = {}
+  expect(await look()).toEqual(card)
+  expect(await look()).toEqual(card)
+  expect(requests).toEqual(['/gone', '/gone.png', '/gone'])
+})
+
+it('asks only once for a picture that is too large for the link', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  pages = { '/huge': '<title>Party</title><meta property=og:image content=huge.png>' }
+  const look = getUrlInfo(`${site}/huge`)
+  while (!requests.includes('/huge.png')) await setImmediate()
+  for (let turn = 0; turn < 100; turn++) await setImmediate()
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  const card = await look
+  expect(card).toMatchObject({ title: 'Party', jpegThumbnail: undefined })
+  await wait(60_000)
+  expect(await getUrlInfo(`${site}/huge`)).toEqual(card)
+  expect(requests).toEqual(['/huge', '/huge.png'])
 })
 
 it.each([

@@ -4,7 +4,7 @@ import { LRUCache } from 'lru-cache'
 import type { HttpHeaders, MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, UrlInfo } from '../../Types/message-content'
-import { startTimeout } from '../common/timing'
+import { delayCancellable, startTimeout } from '../common/timing'
 import { readUpTo } from '../media/http-download'
 import { readPictureHeader } from '../media/picture-header'
 import { isTransient, prepareWAMessageMedia } from '../media/prepare-media-message'
@@ -46,8 +46,12 @@ export async function getUrlInfo(
   if (options.uploadImage) return inTurn(make)
 
   const id = `page ${options.thumbnailWidth} ${text}`
-  const share = () => shareRecent(id, make, isComplete)
-  return isDue(recent.get(id)) ? inTurn(share) : share()
+  const last = recent.get(id) as Look<UrlInfo | undefined> | undefined
+  if (last && !isDue(last)) return last.result
+  const look = inTurn(() => shareRecent(id, make, isComplete))
+  if (!last) return look
+  const { delay, cancel } = delayCancellable(SECOND_LOOK_MS)
+  return Promise.race([look, delay.then(() => last.result)]).finally(cancel)
 }
 
 /** A failure may be transient (a 503, a picture that timed out). A picture that can't be decoded is `undefined`. */
@@ -62,6 +66,8 @@ interface Look<T> {
   /** When one caller looks again. Until they have a result, the others go on with this one. */
   dueAt: number
 }
+/** After this time that caller goes on too, or a dead page would hold up a host who orders for one guest at a time. */
+const SECOND_LOOK_MS = 500
 
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
 const recent = new LRUCache<string, Look<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
@@ -72,7 +78,14 @@ function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) =
   const last = recent.get(id) as Look<T> | undefined
   if (last && !isDue(last)) return last.result
   const startedAt = performance.now()
-  const result = make()
+  const made = make()
+  // A second look that finds nothing takes nothing away
+  const result = last
+    ? made.then(
+        value => (value || isLasting(value) ? value : last.result),
+        () => last.result,
+      )
+    : made
   const look = { result: last?.result ?? result, dueAt: Number.POSITIVE_INFINITY }
   recent.set(id, look)
   const settle = (isFailure: boolean) => {
@@ -86,7 +99,7 @@ function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) =
     recent.set(id, look, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
   }
   result.then(
-    made => settle(!isLasting(made)),
+    value => settle(!isLasting(value)),
     () => settle(true),
   )
   return result
@@ -142,9 +155,8 @@ async function previewPage(
   return info
 }
 
-async function makeThumbnail(picture: Uint8Array, width: number | undefined): Promise<Buffer> {
-  if (picture.length === PICTURE_LIMIT || !isSmall(picture))
-    throw new Error('The picture is of an unknown or excessive size')
+async function makeThumbnail(picture: Uint8Array | undefined, width: number | undefined): Promise<Buffer> {
+  if (!picture || !isSmall(picture)) throw new Error('The picture is of an unknown or excessive size')
   return (await extractImageThumb(picture, width)).buffer
 }
 
@@ -156,7 +168,7 @@ async function uploadPicture(
   logger: Logger | undefined,
 ): Promise<UrlInfo['highQualityThumbnail']> {
   const bytes = await fetchPicture(image, headers)
-  if (bytes.length === PICTURE_LIMIT) throw new Error('The picture is too large')
+  if (!bytes) throw new Error('The picture is too large')
   // `jpegThumbnail: null` uploads it without decoding it here
   const content = isSmall(bytes)
     ? { image: bytes }
@@ -165,10 +177,18 @@ async function uploadPicture(
   return imageMessage ?? undefined
 }
 
-/** Truncated at `PICTURE_LIMIT`. */
-async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promise<Uint8Array> {
-  const read = (body: IncomingMessage) => readUpTo(body, PICTURE_LIMIT)
-  const file = await withinTime(PICTURE_TIME_LIMIT_MS, signal => fetchPublic(image, { headers, signal, read }))
+/** Returns `undefined` for a picture that is too large, or too large for this link: trying again would slow the link. */
+async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promise<Uint8Array | undefined> {
+  const file = await withinTime(PICTURE_TIME_LIMIT_MS, signal => {
+    const read = async (body: IncomingMessage) => {
+      if (Number(body.headers['content-length']) >= PICTURE_LIMIT) return undefined
+      const bytes = await readUpTo(body, PICTURE_LIMIT).catch(error => {
+        if (!signal.aborted) throw error
+      })
+      return bytes && bytes.length < PICTURE_LIMIT ? bytes : undefined
+    }
+    return fetchPublic(image, { headers, signal, read })
+  })
   if (!file) throw new Error('The picture is not there')
   return file.content
 }

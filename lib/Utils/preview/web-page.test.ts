@@ -22,6 +22,15 @@ it.each([
   expect((await read(html)).title).toBe(title)
 })
 
+it('makes do with the head of a page that breaks off', async () => {
+  async function* page(head: string) {
+    yield Buffer.from(head.padEnd(1024))
+    throw new Error('aborted')
+  }
+  expect(await readPage(page('<head><title>Party</title></head>'), 'text/html')).toMatchObject({ title: 'Party' })
+  await expect(readPage(page('<head><title>Party</title>'), 'text/html')).rejects.toThrow('aborted')
+})
+
 it.each([
   ['to the end of its head', 'og:title', '</head>', undefined],
   ['past a </header>', 'og:title', '</header>', 'More'],

@@ -29,6 +29,7 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
   const keepFirst = (name: string, value: string) => facts.has(name) || facts.set(name, value)
   let depth = 0
   let text = ''
+  let hasHead = false
   let isRead = false
 
   const parser = new Parser({
@@ -46,15 +47,22 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
     onclosetag(tag) {
       depth--
       if (tag === 'title' && text) keepFirst('title', text)
-      if (tag === 'head') isRead = facts.has('og:title')
+      if (tag !== 'head') return
+      hasHead = true
+      isRead = facts.has('og:title')
     },
   })
-  for await (const html of decode(body, contentType)) {
-    for (let start = 0; start < html.length; start += SLICE_LENGTH) {
-      parser.write(html.slice(start, start + SLICE_LENGTH))
-      await setImmediate()
+  try {
+    for await (const html of decode(body, contentType)) {
+      for (let start = 0; start < html.length; start += SLICE_LENGTH) {
+        parser.write(html.slice(start, start + SLICE_LENGTH))
+        await setImmediate()
+      }
+      if (isRead) break
     }
-    if (isRead) break
+  } catch (error) {
+    // On a slow link the head may be all that arrives in time
+    if (!hasHead) throw error
   }
   parser.end()
 
