@@ -53,8 +53,11 @@ export async function sendMessagesAgain(
     if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
     return renewal
   }
-  // With nothing to send again, the stanzas behind this one don't wait for the server's answer
-  if (!first) return void prepare().catch(error => inner.onUnexpectedError(error, 'renewing a session'))
+  if (!first) {
+    // With nothing to send again, the stanzas behind this one don't wait for the server's answer
+    const renewed = receiving.renewalMutex.mutex(async () => inner.ended.aborted || prepare())
+    return void renewed.catch(error => inner.onUnexpectedError(error, 'renewing a session'))
+  }
   const renewal = await prepare()
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)

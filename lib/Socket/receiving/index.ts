@@ -38,6 +38,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
       callOfferCache ?? makeTimedCache({ seconds: DEFAULT_CACHE_TTLS.CALL_OFFER, maxEntries: MAX_CALL_OFFERS }),
     identityAssertDebounce: new LRUCache({ max: 1000, ttl: IDENTITY_DEBOUNCE_MS, ttlAutopurge: true }),
     retryMutex: makeMutex(),
+    renewalMutex: makeMutex(),
     isPausedForRetry: false,
     offeredPreKeys: newOfferedPreKeys(),
     phoneRequests: newPhoneRequestQuota(),

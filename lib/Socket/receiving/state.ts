@@ -40,6 +40,8 @@ export interface ReceivingState {
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
+  /** One new session at a time, of those that no message waits for. */
+  readonly renewalMutex: ReturnType<typeof makeMutex>
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean
   readonly offeredPreKeys: OfferedPreKeys
