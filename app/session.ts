@@ -132,6 +132,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       if (!auth || superseded()) return { status: currentStatus }
 
       const { creds } = auth.state
+      const usePairingCode = digits !== '' && !creds.account
       const socket = engine.makeWASocket({
         auth: auth.state,
         version,
@@ -143,8 +144,6 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         mobile: false,
         getMessage: sentMessages.getMessage,
       })
-      // Only now: the socket has corrected `registered` if the pairing was never completed
-      const usePairingCode = digits !== '' && !creds.registered && !creds.account
       const session: Held = { socket, usePairingCode }
       held = session
       if (usePairingCode) {
