@@ -72,7 +72,7 @@ const SECOND_LOOK_MS = 500
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
 const recent = new LRUCache<string, Look<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
 
-const isDue = (look: Look<unknown> | undefined) => !look || performance.now() >= look.dueAt
+const isDue = (look: Look<unknown>) => performance.now() >= look.dueAt
 
 function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
   const last = recent.get(id) as Look<T> | undefined
