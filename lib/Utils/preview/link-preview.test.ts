@@ -28,6 +28,14 @@ const wait = (ms: number) => {
   return setTimeout(2)
 }
 let lastHeaders: IncomingHttpHeaders = {}
+let sendSlowPicture = () => {}
+/** Lets time pass once a picture has been asked for, and what the server says at once has arrived. */
+const passDuring = async (path: string, ms: number) => {
+  while (!requests.includes(path)) await setImmediate()
+  for (let turn = 0; turn < 100; turn++) await setImmediate()
+  await vi.advanceTimersByTimeAsync(ms)
+  vi.useRealTimers()
+}
 const answer: RequestListener = (request, response) => {
   const path = `${request.url}`
   requests.push(path)
@@ -38,7 +46,7 @@ const answer: RequestListener = (request, response) => {
   else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
-  else if (path === '/slow.png') setTimeout(300).then(() => response.end(picture))
+  else if (path === '/slow.png') sendSlowPicture = () => response.end(picture)
   else if (path === '/huge.png') response.write(picture)
   else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
@@ -134,7 +142,11 @@ it.each([
   expect(requests).toEqual([])
   await wait(0.2 * tookMs)
   pages = { [path]: LATE, '/late.png': { location: '/picture.png' } }
+  // On a busy machine the picture may take longer than anybody waits for it
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const [card, meanwhile] = await Promise.all([look(), look()])
+  await vi.advanceTimersByTimeAsync(2)
+  vi.useRealTimers()
   expect(card).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
   expect(meanwhile).toEqual(without)
   expect(await look()).toEqual(card)
@@ -155,10 +167,7 @@ it('asks only once for a picture that is too large for the link', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   pages = { '/huge': '<title>Party</title><meta property=og:image content=huge.png>' }
   const look = getUrlInfo(`${site}/huge`)
-  while (!requests.includes('/huge.png')) await setImmediate()
-  for (let turn = 0; turn < 100; turn++) await setImmediate()
-  await vi.advanceTimersByTimeAsync(10_000)
-  vi.useRealTimers()
+  await passDuring('/huge.png', 10_000)
   const card = await look
   expect(card).toMatchObject({ title: 'Party', jpegThumbnail: undefined })
   await wait(60_000)
@@ -227,9 +236,12 @@ it('reads nothing of a file that is no page', async () => {
 })
 
 it('gives a picture a time limit of its own', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   pages = { '/album': '<title>Party</title><meta property=og:image content=slow.png>' }
-  const info = await getUrlInfo(`${site}/album`, { fetchOpts: { timeout: 200 } })
-  expect(info).toHaveProperty('jpegThumbnail')
+  const look = getUrlInfo(`${site}/album`)
+  await passDuring('/slow.png', 9999)
+  sendSlowPicture()
+  expect(await look).toMatchObject({ jpegThumbnail: expect.any(Buffer) })
 })
 
 it('reads a page that arrived while Android had stopped the process', async () => {

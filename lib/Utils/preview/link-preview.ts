@@ -67,7 +67,7 @@ interface Look<T> {
   dueAt: number
 }
 /** After this time that caller goes on too, or a dead page would hold up a host who orders for one guest at a time. */
-const SECOND_LOOK_MS = 500
+const SECOND_LOOK_MS = 1000
 
 /** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
 const recent = new LRUCache<string, Look<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
