@@ -54,11 +54,11 @@ export async function getUrlInfo(
   return Promise.race([look, delay.then(() => last.result)]).finally(cancel)
 }
 
-/** A failure may be transient (a 503, a picture that timed out). A picture that can't be decoded is `undefined`. */
+/** A failure may be transient (a 503, a missing picture). A picture that is too large or can't be decoded is `undefined`. */
 const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info)
 
 const COMPLETE_TTL_MS = 10 * 60_000
-/** A failure is cached for this many times as long as it took. */
+/** A failure is cached for this many times as long as it took, to go on with while one caller looks again. */
 const FAILURE_TTL_FACTOR = 20
 
 interface Look<T> {

@@ -7,7 +7,7 @@ import { headersByName } from '../common/http-headers'
 import { redirectTarget } from '../media/http-download'
 import { isPublicAddress } from './public-address'
 
-export interface PublicRequest {
+interface PublicRequest {
   headers?: HttpHeaders
   signal: AbortSignal
 }
