@@ -71,7 +71,7 @@ function requireDecodable(image: Uint8Array): PictureHeader {
 }
 
 /** Without sharp a picture is decoded whole into memory, and a phone has no room for more. */
-const MAX_PIXELS = 16_000_000
+const MAX_PIXELS = 4096 * 4096
 
 function requireFewPixels({ width, height }: ImageSize): void {
   if (width * height > MAX_PIXELS) throw new Error(`The picture has too many pixels (${width} x ${height})`)

@@ -2,7 +2,6 @@
 /** The worker thread that scales one picture. It is JavaScript because Node loads it directly, without a compiler. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { inflateSync } from 'node:zlib'
-import { ResizeStrategy } from '@jimp/plugin-resize'
 import decodeJpeg, { init } from '@jsquash/jpeg/decode.js'
 import { Jimp } from './jimp.js'
 
@@ -19,28 +18,31 @@ async function readJpeg() {
 }
 
 /**
- * Throws if an interlaced PNG inflates to more than its header allows. The decoder bounds only the other kind.
+ * Returns the PNG without what some apps leave behind its end when they crop: the decoder refuses that. Throws if an
+ * interlaced one inflates to more than its header allows. The decoder bounds only the other kind.
  * @param {Buffer} png
  */
-function refuseInterlacedBomb(png) {
+function checkedPng(png) {
   const [width, height, isInterlaced] = [png.readUInt32BE(16), png.readUInt32BE(20), png[28]]
-  if (!isInterlaced) return
   const data = []
-  for (let chunk = 8; chunk + 8 <= png.length; chunk += 12 + png.readUInt32BE(chunk)) {
-    const end = chunk + 8 + png.readUInt32BE(chunk)
-    if (png.toString('latin1', chunk + 4, chunk + 8) === 'IDAT') data.push(png.subarray(chunk + 8, end))
+  let end = png.length
+  for (let chunk = 8; chunk + 8 <= end; chunk += 12 + png.readUInt32BE(chunk)) {
+    const next = chunk + 12 + png.readUInt32BE(chunk)
+    const type = png.toString('latin1', chunk + 4, chunk + 8)
+    if (type === 'IDAT') data.push(png.subarray(chunk + 8, next - 4))
+    if (type === 'IEND') end = next
   }
   // At most 8 bytes a pixel, and a filter byte for each of the up to four passes that cross a row
   const maxOutputLength = (8 * width + 4) * height
   // Into one block: thousands of small ones would stay with the allocator after the thread has ended
-  inflateSync(Buffer.concat(data), { maxOutputLength, chunkSize: maxOutputLength + 64 })
+  if (isInterlaced) inflateSync(Buffer.concat(data), { maxOutputLength, chunkSize: maxOutputLength + 64 })
+  return png.subarray(0, end)
 }
 
 /** JPEG has no alpha. Flatten onto white before scaling, or hidden colours would bleed into the edges. */
 async function readOnWhite() {
   const file = Buffer.from(image.buffer, image.byteOffset, image.length)
-  if (format === 'png') refuseInterlacedBomb(file)
-  const picture = await Jimp.fromBuffer(file)
+  const picture = await Jimp.fromBuffer(format === 'png' ? checkedPng(file) : file)
   const { data } = picture.bitmap
   for (let pixel = 0; pixel < data.length; pixel += 4) {
     const opacity = (data[pixel + 3] ?? 255) / 255
@@ -55,7 +57,8 @@ async function scale() {
   const picture = await (format === 'jpeg' ? readJpeg() : readOnWhite())
   const side = Math.min(picture.width, picture.height)
   if (cropToSquare) picture.crop({ x: 0, y: 0, w: side, h: side })
-  picture.resize({ w: size.width, h: size.height, mode: ResizeStrategy.BILINEAR })
+  // Without a mode, which would sample a few pixels: lettering would become dots
+  picture.resize({ w: size.width, h: size.height })
   return picture.getBuffer('image/jpeg', { quality })
 }
 

@@ -21,6 +21,13 @@ it('scales a picture to the width that was asked for', async () => {
   expect((await Jimp.read((await extractImageThumb(image, 192)).buffer)).width).toBe(192)
 })
 
+it('counts all pixels, or lettering would become dots', async () => {
+  const stripes = new Jimp({ width: 64, height: 64, color: 0xffffffff })
+  for (let x = 0; x < 64; x += 2) stripes.composite(new Jimp({ width: 1, height: 64, color: 0x000000ff }), x, 0)
+  const small = await Jimp.read((await extractImageThumb(await stripes.getBuffer('image/png'))).buffer)
+  expect(Math.abs((small.getPixelColor(9, 9) >>> 24) - 128)).toBeLessThan(8)
+})
+
 it('fills a profile picture with the square at the left', async () => {
   const { img } = await generateProfilePicture(await picture(200, 100))
   const image = await Jimp.read(img)
@@ -48,10 +55,12 @@ it.each(['image/png', 'image/gif'] as const)('gives a transparent %s a white gro
   }
 })
 
+const plain = (type: 'image/png' | 'image/jpeg') => new Jimp({ width: 64, height: 64 }).getBuffer(type)
+
 it('refuses what it cannot or should not decode, and goes on with the next picture', async () => {
-  const jpeg = await new Jimp({ width: 64, height: 64 }).getBuffer('image/jpeg')
+  const jpeg = await plain('image/jpeg')
   await expect(extractImageThumb(jpeg.subarray(0, 200))).rejects.toThrow()
-  await expect(extractImageThumb(withClaimedSize(jpeg, 4001, 4000))).rejects.toThrow('too many pixels')
+  await expect(extractImageThumb(withClaimedSize(jpeg, 4097, 4096))).rejects.toThrow('too many pixels')
   // Small itself, but not at a width of 192
   await expect(extractImageThumb(withClaimedSize(jpeg, 1, 4000), 192)).rejects.toThrow('too many pixels')
   const rss = vi.spyOn(process.memoryUsage, 'rss').mockReturnValueOnce(0).mockReturnValueOnce(1e9)
@@ -63,6 +72,13 @@ it('refuses what it cannot or should not decode, and goes on with the next pictu
 it('inflates an interlaced PNG no further than its header allows', async () => {
   expect((await extractImageThumb(interlacedPng(820))).original).toEqual({ width: 10, height: 10 })
   await expect(extractImageThumb(interlacedPng(1_000_000))).rejects.toThrow(/larger than \d{3} bytes/)
+})
+
+it.each([
+  ['a photo of the largest size that many phones take', withClaimedSize(await plain('image/jpeg'), 4624, 3468)],
+  ['a PNG with the rest of a larger one behind its end', Buffer.concat([await plain('image/png'), Buffer.alloc(99, 7)])],
+])('scales %s', async (_, image) => {
+  expect((await extractImageThumb(image)).buffer.length).toBeGreaterThan(0)
 })
 
 it('does without the picture of a video that cannot be read', async () => {
