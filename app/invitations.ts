@@ -120,10 +120,11 @@ export const makeInvitations = ({
     async checkOnWA(payload?: Payload) {
       const socket = ensureConnected()
       const { phones = [] } = required(payload) as { phones?: unknown[] }
-      const found = await socket.onWhatsApp(...phones.map(dialled).filter(userPart))
+      // A name among the numbers may cause an error for the whole list
+      const found = await socket.onWhatsApp(...phones.map(dialled).filter(number => /^\d+$/.test(number)))
       if (!found) throw new Error('the service did not answer')
       const registered = new Set(found.filter(({ exists }) => exists).map(({ jid }) => userPart(jid)))
-      const map = phones.map(phone => [withoutPlus(phone), registered.has(userPart(dialled(phone)))])
+      const map = phones.map(phone => [withoutPlus(phone), registered.has(dialled(phone))])
       return { map: Object.fromEntries(map) }
     },
   }
@@ -139,12 +140,16 @@ const required = (payload: Payload | undefined): Payload => {
 const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 
 /**
- * The "(0)" that is only dialled at home, blanks, dashes, dots, brackets, and the invisible direction marks that copying
- * from a right-to-left page leaves.
+ * The "(0)" that is only dialled at home, blanks, dashes, brackets, a spreadsheet's "'", and the invisible direction
+ * marks that copying from a right-to-left page leaves.
  */
-const SEPARATORS = /\(0\)|[\s\-.()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
+const SEPARATORS = /\(0\)|[\s'\-()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
 
-const dialled = (phone: unknown): string => withoutPlus(String(phone).replace(SEPARATORS, ''))
+/** A number that has been a spreadsheet's ends in ".0". With that 0 it would be a stranger's. */
+const DOTS = /\.0$|\./g
+
+const dialled = (phone: unknown): string =>
+  userPart(String(phone).replace(SEPARATORS, '').replace(DOTS, '').replace(/^(\+|00)/, ''))
 
 const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => dialled(phone) + USER_SERVER_JID
 

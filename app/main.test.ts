@@ -851,25 +851,34 @@ describe('invitations', () => {
       asked.push(...numbers)
       return [{ jid, exists: true }]
     }
-    const keys = {
-      '+972 50-000-0000': '972 50-000-0000',
-      '\u200e+972\u00a050\u2011000\u20110000\u202c': '\u200e+972\u00a050\u2011000\u20110000\u202c',
-      '(972) [50].000.0000': '(972) [50].000.0000',
-      '+972 (0)50-0000000': '972 (0)50-0000000',
+    /** The user part of the address that each stands for. */
+    const written = {
+      '+972 50-000-0000': '972500000000',
+      '\u200e+972\u00a050\u2011000\u20110000\u202c': '972500000000',
+      '(972) [50].000.0000': '972500000000',
+      '+972 (0)50-0000000': '972500000000',
+      '972500000000.0\u00a0\u200e': '972500000000',
+      '00972500000000': '972500000000',
+      "'972500000000": '972500000000',
+      '972500000000@c.us': '972500000000',
       '++972500000000': '+972500000000',
+      'tel:972500000000': 'tel',
+      'Aunt Rina': 'AuntRina',
     }
-    expect(await ask('checkOnWA', { phones: Object.keys(keys) })).toEqual({
-      map: Object.fromEntries(Object.values(keys).map(key => [key, !key.startsWith('+')])),
+    const phones = Object.keys(written)
+    const users = Object.values(written)
+    expect(await ask('checkOnWA', { phones })).toEqual({
+      map: Object.fromEntries(phones.map((phone, at) => [phone.replace(/^\+/, ''), users[at] === '972500000000'])),
     })
-    expect(asked).toEqual([...Array(4).fill('972500000000'), '+972500000000'])
+    expect(asked).toEqual(Array(8).fill('972500000000'))
 
     const addressed: unknown[] = []
     socket.answers.sendMessage = (id, to) => {
       addressed.push(to)
       socket.ack(id as string)
     }
-    for (const phone of Object.keys(keys)) await ask('sendText', { phone, text: 'hi' })
-    expect(addressed).toEqual([jid, jid, jid, jid, `+${jid}`])
+    for (const phone of phones) await ask('sendText', { phone, text: 'hi' })
+    expect(addressed).toEqual(users.map(user => `${user}@s.whatsapp.net`))
   })
 
   it('does nothing without a connected session', async () => {
