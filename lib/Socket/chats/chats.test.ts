@@ -106,6 +106,19 @@ test('the service turns switches by code or name, and what it does not name stay
   expect(core.onUnexpectedError).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['once the name is known', () => {}, 1],
+  ['never once the socket has ended', () => core.end(), 0],
+])('after a pairing by QR code it is said %s whether we are online', async (_, meanwhile, times) => {
+  const { me } = core.authState.creds
+  core.authState.creds.me = { id: '100:7@s.whatsapp.net' }
+  core.ev.emit('connection.update', { connection: 'open' })
+  core.ev.emit('creds.update', { accountSyncCounter: 1 })
+  await meanwhile()
+  for (let update = 0; update < 2; update++) core.ev.emit('creds.update', { me })
+  expect(core.sent.filter(({ tag }) => tag === 'presence')).toHaveLength(times)
+})
+
 test('an account change is cleaned when the next one comes', async () => {
   const dirty = async (timestamp: string) => {
     core.ws.emit('CB:ib,,dirty', {

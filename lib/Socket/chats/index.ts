@@ -141,11 +141,24 @@ function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>
     if (config.fireInitQueries) {
       executeInitQueries(chats).catch(error => core.onUnexpectedError(error, 'init queries'))
     }
+    announceSelf(chats)
+  }
+  if (update.receivedPendingNotifications) awaitInitialSync(chats)
+}
+
+/** Tells whether we are online. After a pairing by QR code that has to wait for the account's name. */
+function announceSelf(chats: ChatsState): void {
+  const { core, config } = chats
+  const announce = () => {
+    if (!core.authState.creds.me?.name) return
+    core.ev.off('creds.update', announce)
+    if (core.ended.aborted) return
     sendPresenceUpdate(chats, config.markOnlineOnConnect ? 'available' : 'unavailable').catch(error =>
       core.onUnexpectedError(error, 'presence update requests'),
     )
   }
-  if (update.receivedPendingNotifications) awaitInitialSync(chats)
+  core.ev.on('creds.update', announce)
+  announce()
 }
 
 /** Prefetches server props, blocklist and privacy settings. */
