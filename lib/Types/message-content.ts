@@ -70,6 +70,7 @@ export interface UrlInfo {
 /** Media metadata. Each is copied to the message field of the same name, if that message type has one. */
 export interface MediaDescription {
   caption?: string
+  /** If omitted, the default of the media's kind, whatever the file is. */
   mimetype?: string
   fileName?: string
   /** Bytes or base64; `null` sends no thumbnail. */
@@ -125,6 +126,7 @@ export interface AnyMessageContent extends MediaDescription {
   /** Seconds that a pin lasts. */
   time?: number
   viewOnce?: boolean
+  /** Whole JIDs. The text must contain "@" and the number of each. */
   mentions?: string[]
   mentionAll?: boolean
   /** The message that this one replaces. */

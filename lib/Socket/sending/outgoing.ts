@@ -14,7 +14,7 @@ export interface RelayMessageOptions {
   /** Whether group and status messages may use cached device lists; 1:1 messages always do. */
   useUserDevicesCache?: boolean
   useCachedGroupMetadata?: boolean
-  /** The audience of a status. */
+  /** The audience of a status. Without it, the status reaches nobody. */
   statusJidList?: string[]
 }
 

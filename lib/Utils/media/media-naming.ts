@@ -1,5 +1,5 @@
 import type { proto } from '../../../ZIZidur'
-import { getContentType } from '../records/message-records'
+import { extractMessageContent, getContentType } from '../records/message-records'
 
 /** Message types that have a picture but no MIME type. */
 const PICTURED: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
@@ -15,8 +15,9 @@ const fileOf = (message: proto.Message): proto.Message.DocumentMessage => {
 
 /** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" for `PICTURED` types. */
 export function extensionForMediaMessage(message: proto.Message): string {
-  if (PICTURED.has(getContentType(message))) return '.jpeg'
-  const extension = fileOf(message).mimetype?.split(';')[0]?.split('/')[1]
+  const content = extractMessageContent(message) ?? {}
+  if (PICTURED.has(getContentType(content))) return '.jpeg'
+  const extension = fileOf(content).mimetype?.split(';')[0]?.split('/')[1]
   if (!extension) throw new Error('The message tells no file type')
   return extension
 }

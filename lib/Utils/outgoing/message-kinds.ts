@@ -30,6 +30,7 @@ type MessageMaker<T> = (
 ) => proto.Message | Promise<proto.Message>
 
 const { Type: ProtocolType } = proto.Message.ProtocolMessage
+const { Type: PinType } = proto.Message.PinInChatMessage
 
 const refuse = (text: string) => new StatusError(text, { statusCode: 400 })
 
@@ -59,11 +60,9 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
       jpegThumbnail: await groupPicture(jid, options),
     },
   }),
-  pin: (key, { type, time }) => ({
+  pin: (key, { type = PinType.PIN_FOR_ALL, time }) => ({
     pinInChatMessage: { key, type: type as proto.Message.PinInChatMessage.Type, senderTimestampMs: Date.now() },
-    messageContextInfo: {
-      messageAddOnDurationInSecs: type === proto.Message.PinInChatMessage.Type.PIN_FOR_ALL ? time || DAY_SECONDS : 0,
-    },
+    messageContextInfo: { messageAddOnDurationInSecs: type === PinType.PIN_FOR_ALL ? time || DAY_SECONDS : 0 },
   }),
   buttonReply({ displayText, id, index }, { type }) {
     if (type === 'template') {
@@ -194,6 +193,9 @@ async function eventMessage(
   { getCallLink }: MessageFromContentOptions,
 ): Promise<proto.Message> {
   const startTime = unixTimestampSeconds(startDate)
+  const endTime = endDate && unixTimestampSeconds(endDate)
+  // They would be sent as 1 January 1970
+  if (Number.isNaN(startTime) || Number.isNaN(endTime)) throw refuse('Invalid event date')
   const token = call && getCallLink && (await getCallLink(call, { startTime }))
   // Guests would be invited to a call that they can't join
   if (call && getCallLink && !token) throw new StatusError('The service gave no link for the call')
@@ -201,7 +203,7 @@ async function eventMessage(
     eventMessage: {
       ...event,
       startTime,
-      endTime: endDate && unixTimestampSeconds(endDate),
+      endTime,
       isCanceled: isCancelled,
       isScheduleCall,
       ...(token && { joinLink: `https://${settings.callHost}/${call === 'audio' ? 'voice' : 'video'}/${token}` }),

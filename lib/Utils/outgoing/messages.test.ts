@@ -147,18 +147,23 @@ test('nobody is invited to a call that has no link', async () => {
   )
 })
 
-test('a pin lasts a day unless told otherwise, and an unpin has no duration', async () => {
-  const duration = async (content: AnyMessageContent) =>
-    (await generate({ pin: key, ...content })).message?.messageContextInfo?.messageAddOnDurationInSecs
-  expect(await Promise.all([{ type: 1 }, { type: 1, time: 60 }, { type: 2, time: 60 }].map(duration))).toEqual([
-    86400, 60, 0,
-  ])
+test.each([
+  [{}, 1, 86400],
+  [{ type: 1, time: 60 }, 1, 60],
+  [{ type: 2, time: 60 }, 2, 0],
+])('a pin with %j is of type %i and lasts %i s', async (content, type, messageAddOnDurationInSecs) => {
+  expect(asRead(await generate({ pin: key, ...content }))).toMatchObject({
+    pinInChatMessage: { type },
+    messageContextInfo: { messageAddOnDurationInSecs },
+  })
 })
 
 test.each<[AnyMessageContent, string]>([
   [{ contacts: { contacts: [] } }, 'require atleast 1 contact'],
   [{ poll: { ...poll, selectableCount: 3 } }, 'selectableCount in poll should be >= 0 and <= 2'],
   [{ forward: { key } }, 'no content in message'],
+  [{ event: { name: 'Tea', startDate: new Date('soon') } }, 'Invalid event date'],
+  [{ event: { name: 'Tea', startDate, endDate: new Date('late') } }, 'Invalid event date'],
   [{}, 'Invalid media type'],
 ])('%j is refused', async (content, text) => {
   await expect(generate(content)).rejects.toMatchObject({

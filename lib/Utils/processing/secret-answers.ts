@@ -7,6 +7,7 @@ export interface EncryptedAnswer {
   encIv?: Uint8Array | null
 }
 
+/** The JIDs are without device, and PN or LID as the vote was sealed. */
 export interface PollContext {
   pollCreatorJid: string
   pollMsgId: string
