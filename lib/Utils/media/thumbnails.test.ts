@@ -76,7 +76,10 @@ it('inflates an interlaced PNG no further than its header allows', async () => {
 
 it.each([
   ['a photo of the largest size that many phones take', withClaimedSize(await plain('image/jpeg'), 4624, 3468)],
-  ['a PNG with the rest of a larger one behind its end', Buffer.concat([await plain('image/png'), Buffer.alloc(99, 7)])],
+  [
+    'a PNG with the rest of a larger one behind its end',
+    Buffer.concat([await plain('image/png'), Buffer.alloc(99, 7)]),
+  ],
 ])('scales %s', async (_, image) => {
   expect((await extractImageThumb(image)).buffer.length).toBeGreaterThan(0)
 })

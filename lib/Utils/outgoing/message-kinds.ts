@@ -151,13 +151,20 @@ function previewFields(preview: UrlInfo): proto.Message.ExtendedTextMessage {
 
 export const extractUrlFromText = (text: string): string | undefined => text.match(URL_REGEX)?.[0]
 
+/**
+ * A link up to the last character that phones underline, without a sentence's punctuation, an emoji or a direction mark
+ * behind it. A bracket belongs to the link that opens it. Escaped, as one such character above U+00FF would double the
+ * memory that the built file takes.
+ */
+const LINK = /^.*(?<=[\w/=&#%+$@\-\u00c0-\u05f2\u0620-\u1fff\u3040-\ud7ff\uf900-\ufdff]|\([^()]*\))/
+
 /** Never rejects: if the preview fails, the text is sent without one. */
 export async function generateLinkPreviewIfRequired(
   text: string,
   getUrlInfo: MessageFromContentOptions['getUrlInfo'],
   logger?: Logger,
 ): Promise<UrlInfo | undefined> {
-  const url = extractUrlFromText(text)
+  const url = extractUrlFromText(text)?.match(LINK)?.[0]
   if (!url) return undefined
   try {
     return await getUrlInfo?.(url)

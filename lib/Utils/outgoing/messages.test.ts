@@ -186,6 +186,20 @@ test('a text has the preview that the caller gives, or the one that can be made'
   expect(asRead(await generate({ text }, { getUrlInfo }))).toEqual(plain)
 })
 
+test.each([
+  ['/dana', ['', '.', ',', '!', '?', ').', '"', '*', '…', '״', '🎉', '❤️', '\u200f', '\u2069.']],
+  ['/Anna_(film)', ['', '.', ')']],
+  ['/?t=QUJDRA==', ['', '.']],
+  ['/a/', ['', '.']],
+  ['/watch?v=a_b-', ['', '.']],
+  ['/חתונה', ['', '.']],
+])('the link to %s ends where phones underline it', async (path, ends) => {
+  const link = `https://example.org${path}`
+  const getUrlInfo = vi.fn(async () => undefined)
+  for (const end of ends) await generate({ text: `Answer at ${link}${end}` }, { getUrlInfo })
+  expect(getUrlInfo.mock.calls).toEqual(ends.map(() => [link]))
+})
+
 test('a forward counts, and drops what belongs to the chat that the message is from', async () => {
   const said = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
   const groupKey = { groupId: group, axolotlSenderKeyDistributionMessage: messageSecret }

@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders, type RequestListener } from 'no
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { setImmediate, setTimeout } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createSelfSigned } from '../../../dev/service/self-signed'
 import { trustCertificate } from '../../../dev/service/trust'
@@ -30,12 +31,14 @@ const wait = (ms: number) => {
 let lastHeaders: IncomingHttpHeaders = {}
 let sendSlowPicture = () => {}
 /** Lets time pass once a picture has been asked for, and what the server says at once has arrived. */
-const passDuring = async (path: string, ms: number) => {
+const passDuring = async (path: string, ms: number, silentMs = 0) => {
   while (!requests.includes(path)) await setImmediate()
   for (let turn = 0; turn < 100; turn++) await setImmediate()
+  clock += silentMs
   await vi.advanceTimersByTimeAsync(ms)
   vi.useRealTimers()
 }
+const ZIPPED_PAGE = { 'content-type': 'text/html', 'content-encoding': 'gzip' }
 const answer: RequestListener = (request, response) => {
   const path = `${request.url}`
   requests.push(path)
@@ -43,11 +46,11 @@ const answer: RequestListener = (request, response) => {
   lastHeaders = request.headers
   const page = pages[path]
   if (path === '/picture.png') response.end(picture)
-  else if (typeof page === 'string') response.writeHead(200, { 'content-type': 'text/html' }).end(page)
+  else if (typeof page === 'string') response.writeHead(200, ZIPPED_PAGE).end(gzipSync(page))
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
   else if (path === '/slow.png') sendSlowPicture = () => response.end(picture)
-  else if (path === '/huge.png') response.write(picture)
+  else if (path.startsWith('/huge.png')) response.write(picture)
   else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
   else response.writeHead(404).end()
@@ -163,16 +166,23 @@ it('keeps the card that it has when a second look finds none', async () => {
   expect(requests).toEqual(['/gone', '/gone.png', '/gone'])
 })
 
-it('asks only once for a picture that is too large for the link', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  pages = { '/huge': '<title>Party</title><meta property=og:image content=huge.png>' }
-  const look = getUrlInfo(`${site}/huge`)
-  await passDuring('/huge.png', 10_000)
-  const card = await look
-  expect(card).toMatchObject({ title: 'Party', jpegThumbnail: undefined })
+it.each([
+  ['only once for a picture that is too large for the link', 7999, undefined],
+  ['again for a picture that had stopped arriving', 8000, expect.any(Buffer)],
+])('asks %s', async (_, silentMs, jpegThumbnail) => {
+  const path = `/huge.png?${silentMs}`
+  const look = (picture: string) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    pages = { [`/${silentMs}`]: `<title>Party</title><meta property=og:image content=${picture}>` }
+    return getUrlInfo(`${site}/${silentMs}`)
+  }
+  const card = look(path)
+  await passDuring(path, 10_000, silentMs)
+  expect(await card).toMatchObject({ title: 'Party' })
   await wait(60_000)
-  expect(await getUrlInfo(`${site}/huge`)).toEqual(card)
-  expect(requests).toEqual(['/huge', '/huge.png'])
+  expect(await look('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
+  await vi.advanceTimersByTimeAsync(2)
+  vi.useRealTimers()
 })
 
 it.each([
@@ -204,19 +214,25 @@ it('goes without a picture that is not there, unless it was to be sent by itself
   await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
 })
 
-it('sends headers that are given as pairs', async () => {
+it('sends headers that are given as pairs, beside those that sites want to see', async () => {
   await getUrlInfo(`${site}/in-hebrew`, { fetchOpts: { headers: [['Accept-Language', 'he']] } })
-  expect(lastHeaders['accept-language']).toBe('he')
+  const wanted = { accept: '*/*', 'user-agent': expect.stringContaining('like Twitterbot') }
+  expect(lastHeaders).toMatchObject({ 'accept-language': 'he', ...wanted })
 })
 
 it('follows a page within its site, and never off https', async () => {
+  const unsafe = secureSite.replace('https', 'http')
   pages = {
     '/older': { location: '/old' },
     '/old': { location: `${secureSite}/new` },
     '/new': '<title>New</title>',
     '/away': { location: `https://localhost:${portOf(secure)}/new` },
-    '/down': { location: `${site}/new` },
+    '/folder': { location: `${unsafe}/folder/` },
+    '/folder/': { location: Buffer.from('/חתונה').toString('latin1') },
+    [encodeURI('/חתונה')]: '<title>Wedding</title>',
+    '/down': { location: `${unsafe}/down` },
   }
+  expect(await getUrlInfo(`${secureSite}/folder`)).toMatchObject({ title: 'Wedding' })
   expect(await getUrlInfo(`${site}/older`)).toMatchObject({ title: 'New', 'canonical-url': `${secureSite}/new` })
   await expect(getUrlInfo(`${site}/away`)).rejects.toThrow('Refused a redirect to localhost')
   await expect(getUrlInfo(`${secureSite}/down`)).rejects.toThrow('Refused a redirect to http')

@@ -1,4 +1,5 @@
-import type { IncomingMessage } from 'node:http'
+import type { IncomingHttpHeaders } from 'node:http'
+import type { Readable } from 'node:stream'
 import { Semaphore } from 'async-mutex'
 import { LRUCache } from 'lru-cache'
 import type { HttpHeaders, MediaRequestOptions } from '../../Types/http'
@@ -16,6 +17,8 @@ const THUMBNAIL_WIDTH_PX = 192
 /** For the page and its redirects. */
 const TIME_LIMIT_MS = 3000
 const PICTURE_TIME_LIMIT_MS = 10_000
+/** A picture of which nothing has come for so long is no longer arriving: the link has failed, not the picture. */
+const STALLED_MS = 8000
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
 
@@ -120,7 +123,8 @@ async function previewPage(
   { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
 ): Promise<UrlInfo | undefined> {
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
-  const read = async (body: IncomingMessage, type: string) => (/html/i.test(type) ? readPage(body, type) : undefined)
+  const read = async (body: Readable, { 'content-type': type = '' }: IncomingHttpHeaders) =>
+    /html/i.test(type) ? readPage(body, type) : undefined
   const page = await withinTime(timeout, signal =>
     fetchPublic(address, { headers, signal, read, mayFollow: isSameSite }),
   )
@@ -180,10 +184,17 @@ async function uploadPicture(
 /** Returns `undefined` for a picture that is too large, or too large for this link: trying again would slow the link. */
 async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promise<Uint8Array | undefined> {
   const file = await withinTime(PICTURE_TIME_LIMIT_MS, signal => {
-    const read = async (body: IncomingMessage) => {
-      if (Number(body.headers['content-length']) >= PICTURE_LIMIT) return undefined
-      const bytes = await readUpTo(body, PICTURE_LIMIT).catch(error => {
-        if (!signal.aborted) throw error
+    let arrivedAt = 0
+    async function* watched(body: Readable) {
+      for await (const piece of body) {
+        arrivedAt = performance.now()
+        yield piece
+      }
+    }
+    const read = async (body: Readable, headers: IncomingHttpHeaders) => {
+      if (Number(headers['content-length']) >= PICTURE_LIMIT) return undefined
+      const bytes = await readUpTo(watched(body), PICTURE_LIMIT).catch(error => {
+        if (!signal.aborted || performance.now() - arrivedAt >= STALLED_MS) throw error
       })
       return bytes && bytes.length < PICTURE_LIMIT ? bytes : undefined
     }

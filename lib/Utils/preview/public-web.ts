@@ -1,7 +1,9 @@
 import { lookup } from 'node:dns'
-import { request as httpRequest, type IncomingMessage } from 'node:http'
+import { request as httpRequest, type IncomingHttpHeaders, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { isIP, type LookupFunction } from 'node:net'
+import { pipeline, type Readable } from 'node:stream'
+import { constants, createGunzip } from 'node:zlib'
 import type { HttpHeaders } from '../../Types/http'
 import { headersByName } from '../common/http-headers'
 import { redirectTarget } from '../media/http-download'
@@ -13,7 +15,7 @@ interface PublicRequest {
 }
 
 interface Reader<T> {
-  read(body: IncomingMessage, contentType: string): Promise<T>
+  read(body: Readable, headers: IncomingHttpHeaders): Promise<T>
   mayFollow?(from: URL, to: URL): boolean
 }
 
@@ -30,7 +32,7 @@ export async function fetchPublic<T>(
   const { statusCode = 0, headers: head } = response
   if (statusCode >= 300 && statusCode < 400 && head.location) {
     response.destroy()
-    const target = redirectTarget(head.location, url, redirects)
+    const target = redirectTarget(readLocation(head.location, url), url, redirects)
     if (!mayFollow(url, target)) throw new Error(`Refused a redirect to ${target.host}`)
     return fetchPublic(target, { ...request, read, mayFollow }, redirects + 1)
   }
@@ -39,10 +41,27 @@ export async function fetchPublic<T>(
     return undefined
   }
   try {
-    return { url, content: await read(response, head['content-type'] ?? '') }
+    return { url, content: await read(decompress(response), head) }
   } finally {
     response.destroy()
   }
+}
+
+/** Reads a redirect that a server has written wrongly. */
+function readLocation(location: string, from: URL): string {
+  // A header is read as Latin-1, and may be UTF-8 that should have been escaped
+  const text = Buffer.from(location, 'latin1').toString()
+  const target = new URL(text.includes('\ufffd') ? location : text, from)
+  // A server behind a TLS proxy takes itself for an http one. If it is one, it redirects to where we are
+  const secure = new URL(target)
+  secure.protocol = 'https:'
+  return from.protocol === 'https:' && secure.href !== from.href ? secure.href : target.href
+}
+
+function decompress(response: IncomingMessage): Readable {
+  if (!/gzip/i.test(response.headers['content-encoding'] ?? '')) return response
+  // Like a browser, take a file without its checksum
+  return pipeline(response, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {})
 }
 
 const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMessage> =>
@@ -52,7 +71,7 @@ const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMes
 
     // Both throw for any other protocol
     const request = url.protocol === 'https:' ? httpsRequest : httpRequest
-    const allHeaders = { ...PLAIN_REQUEST, ...headersByName(headers) }
+    const allHeaders = { ...DEFAULT_HEADERS, ...headersByName(headers) }
     // No agent: a pooled connection would bypass `lookupPublic`
     request(url, { headers: allHeaders, signal, lookup: lookupPublic, agent: false })
       .on('response', resolve)
@@ -60,8 +79,12 @@ const open = (url: URL, { headers, signal }: PublicRequest): Promise<IncomingMes
       .end()
   })
 
-/** Some hosts refuse a request without a User-Agent. */
-const PLAIN_REQUEST = { 'user-agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)', 'accept-encoding': 'identity' }
+/** Some hosts refuse a request without the first two, and some show a page's title only to previewers that they know. */
+const DEFAULT_HEADERS = {
+  accept: '*/*',
+  'user-agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0; like Twitterbot)',
+  'accept-encoding': 'gzip',
+}
 
 const notPublic = (host: string) => new Error(`${host} is not on the open internet`)
 

@@ -17,6 +17,8 @@ it.each([
   ['a letter cut in two', '<title>\xd7\x90\xd7\x91 \xd7</title>', 'אב'],
   ['one character of another charset', '<title>\x95 Party</title>', 'Party'],
   ['a letter cut in two before "..."', '<title>\xd7\x90\xd7\x91\xf0\x9f\x8e...</title>', 'אב...'],
+  ['a letter cut in two before its site', '<title>Ren\xc3 - Party</title>', 'Ren - Party'],
+  ['one accented letter of another charset', '<title>Zo\xeb & Tom</title>', undefined],
   ['nesting without end', `<title>Top</title>${'<b>'.repeat(5000)}<meta property=og:title content=Deep>`, 'Top'],
 ])('reads the title of a page with %s', async (_, html, title) => {
   expect((await read(html)).title).toBe(title)

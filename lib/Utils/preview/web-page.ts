@@ -114,10 +114,13 @@ function asShown(text: string): string {
 }
 
 /**
- * Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. A single replacement character is
- * a letter that the page has cut in two.
+ * A replacement character where a page has cut a letter in two: at the end, or before "..." or "– Site". Elsewhere it may
+ * be a sign, but beside a Latin letter it is an accented one, from a charset that is unknown here.
  */
+const CUT_LETTER = / ?\ufffd(?=$|\.{3}|\u2026| [-|\u2013\u2014] )| ?(?<![a-z])\ufffd(?![a-z])/i
+
+/** Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. */
 function legible(text: string): string {
-  const whole = text.replace(/ ?\ufffd/, '').trim()
+  const whole = text.replace(CUT_LETTER, '').trim()
   return whole.includes('\ufffd') ? '' : whole
 }
