@@ -149,7 +149,12 @@ const SEPARATORS = /\(0\)|[\s'\-()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202
 const DOTS = /\.0$|\./g
 
 const dialled = (phone: unknown): string =>
-  userPart(String(phone).replace(SEPARATORS, '').replace(DOTS, '').replace(/^(\+|00)/, ''))
+  userPart(
+    String(phone)
+      .replace(SEPARATORS, '')
+      .replace(DOTS, '')
+      .replace(/^(\+|00)/, ''),
+  )
 
 const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => dialled(phone) + USER_SERVER_JID
 

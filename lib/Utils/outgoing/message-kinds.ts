@@ -152,9 +152,8 @@ function previewFields(preview: UrlInfo): proto.Message.ExtendedTextMessage {
 export const extractUrlFromText = (text: string): string | undefined => text.match(URL_REGEX)?.[0]
 
 /**
- * A link up to the last character that phones underline, without a sentence's punctuation, an emoji or a direction mark
- * behind it. A bracket belongs to the link that opens it. Escaped, as one such character above U+00FF would double the
- * memory that the built file takes.
+ * What phones underline of a link: not a sentence's punctuation, an emoji or a direction mark behind it, nor a bracket
+ * that it has not opened. Escaped: one character above U+00FF makes the embedded engine take two bytes for each.
  */
 const LINK = /^.*(?<=[\w/=&#%+$@\-\u00c0-\u05f2\u0620-\u1fff\u3040-\ud7ff\uf900-\ufdff]|\([^()]*\))/
 

@@ -17,7 +17,7 @@ const THUMBNAIL_WIDTH_PX = 192
 /** For the page and its redirects. */
 const TIME_LIMIT_MS = 3000
 const PICTURE_TIME_LIMIT_MS = 10_000
-/** A picture of which nothing has come for so long is no longer arriving: the link has failed, not the picture. */
+/** A picture of which nothing has come for this long is not too large for the link: its connection has failed. */
 const STALLED_MS = 8000
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
@@ -191,8 +191,8 @@ async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promi
         yield piece
       }
     }
-    const read = async (body: Readable, headers: IncomingHttpHeaders) => {
-      if (Number(headers['content-length']) >= PICTURE_LIMIT) return undefined
+    const read = async (body: Readable, { 'content-length': length }: IncomingHttpHeaders) => {
+      if (Number(length) >= PICTURE_LIMIT) return undefined
       const bytes = await readUpTo(watched(body), PICTURE_LIMIT).catch(error => {
         if (!signal.aborted || performance.now() - arrivedAt >= STALLED_MS) throw error
       })

@@ -47,20 +47,19 @@ export async function fetchPublic<T>(
   }
 }
 
-/** Reads a redirect that a server has written wrongly. */
+/** Where a redirect leads, also one that the server has written wrongly. */
 function readLocation(location: string, from: URL): string {
-  // A header is read as Latin-1, and may be UTF-8 that should have been escaped
+  // Node reads headers as Latin-1. This may be UTF-8 that should have been escaped
   const text = Buffer.from(location, 'latin1').toString()
-  const target = new URL(text.includes('\ufffd') ? location : text, from)
-  // A server behind a TLS proxy takes itself for an http one. If it is one, it redirects to where we are
-  const secure = new URL(target)
-  secure.protocol = 'https:'
-  return from.protocol === 'https:' && secure.href !== from.href ? secure.href : target.href
+  const { href } = new URL(text.includes('\ufffd') ? location : text, from)
+  // Behind a TLS proxy a server may write "http:". If it means that, it leads to where we are
+  const secure = href.replace(/^http:/, 'https:')
+  return from.protocol === 'https:' && secure !== from.href ? secure : href
 }
 
 function decompress(response: IncomingMessage): Readable {
   if (!/gzip/i.test(response.headers['content-encoding'] ?? '')) return response
-  // Like a browser, take a file without its checksum
+  // Like browsers, read also what lacks its checksum
   return pipeline(response, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {})
 }
 

@@ -114,8 +114,8 @@ function asShown(text: string): string {
 }
 
 /**
- * A replacement character where a page has cut a letter in two: at the end, or before "..." or "– Site". Elsewhere it may
- * be a sign, but beside a Latin letter it is an accented one, from a charset that is unknown here.
+ * A replacement character is a letter that the page has cut in two, at the end or before "..." or "– Site". Elsewhere,
+ * beside a Latin letter, it is an accented one in an unknown charset.
  */
 const CUT_LETTER = / ?\ufffd(?=$|\.{3}|\u2026| [-|\u2013\u2014] )| ?(?<![a-z])\ufffd(?![a-z])/i
 
