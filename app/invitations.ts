@@ -145,8 +145,8 @@ const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
  */
 const SEPARATORS = /\(0\)|[\s'\-()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
 
-/** A number that has been a spreadsheet's ends in ".0". With that 0 it would be a stranger's. */
-const DOTS = /\.0$|\./g
+/** With the 0 of the ".0" that a spreadsheet leaves, it is a stranger's number. After other dots the 0 is its own. */
+const DOTS = /(?<=^\+?\d+)\.0$|\./g
 
 const dialled = (phone: unknown): string =>
   userPart(

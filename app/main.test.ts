@@ -857,6 +857,7 @@ describe('invitations', () => {
       '\u200e+972\u00a050\u2011000\u20110000\u202c': '972500000000',
       '(972) [50].000.0000': '972500000000',
       '+972 (0)50-0000000': '972500000000',
+      '+972.50.000.000.0': '972500000000',
       '972500000000.0\u00a0\u200e': '972500000000',
       '00972500000000': '972500000000',
       "'972500000000": '972500000000',
@@ -870,7 +871,7 @@ describe('invitations', () => {
     expect(await ask('checkOnWA', { phones })).toEqual({
       map: Object.fromEntries(phones.map((phone, at) => [phone.replace(/^\+/, ''), users[at] === '972500000000'])),
     })
-    expect(asked).toEqual(Array(8).fill('972500000000'))
+    expect(asked).toEqual(Array(9).fill('972500000000'))
 
     const addressed: unknown[] = []
     socket.answers.sendMessage = (id, to) => {

@@ -108,8 +108,8 @@ test('the service turns switches by code or name, and what it does not name stay
 
 test.each([
   ['once the name is known', () => {}, 1],
-  ['never once the socket has ended', () => core.end(), 0],
-])('after a pairing by QR code it is said %s whether we are online', async (_, meanwhile, times) => {
+  ['but not once the socket has ended', () => core.end(), 0],
+])('after a pairing by QR code, the service hears whether we are online %s', async (_, meanwhile, times) => {
   const { me } = core.authState.creds
   core.authState.creds.me = { id: '100:7@s.whatsapp.net' }
   core.ev.emit('connection.update', { connection: 'open' })

@@ -149,6 +149,7 @@ test('nobody is invited to a call that has no link', async () => {
 
 test.each([
   [{}, 1, 86400],
+  [{ type: 1 }, 1, 86400],
   [{ type: 1, time: 60 }, 1, 60],
   [{ type: 2, time: 60 }, 2, 0],
 ])('a pin with %j is of type %i and lasts %i s', async (content, type, messageAddOnDurationInSecs) => {

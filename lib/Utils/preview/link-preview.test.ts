@@ -230,12 +230,14 @@ it('follows a page within its site, and never off https', async () => {
     '/folder': { location: `${unsafe}/folder/` },
     '/folder/': { location: Buffer.from('/חתונה').toString('latin1') },
     [encodeURI('/חתונה')]: '<title>Wedding</title>',
-    '/down': { location: `${unsafe}/down` },
+    '/down': { location: `${site}/new` },
+    '/unsafe': { location: `${unsafe}/unsafe` },
   }
   expect(await getUrlInfo(`${secureSite}/folder`)).toMatchObject({ title: 'Wedding' })
   expect(await getUrlInfo(`${site}/older`)).toMatchObject({ title: 'New', 'canonical-url': `${secureSite}/new` })
   await expect(getUrlInfo(`${site}/away`)).rejects.toThrow('Refused a redirect to localhost')
-  await expect(getUrlInfo(`${secureSite}/down`)).rejects.toThrow('Refused a redirect to http')
+  for (const page of ['/down', '/unsafe'])
+    await expect(getUrlInfo(secureSite + page)).rejects.toThrow('Refused a redirect to http')
 })
 
 it('gives nothing for a page without a title, and does not wait for a slow one', async () => {

@@ -10,7 +10,7 @@ import { readUpTo } from '../media/http-download'
 import { readPictureHeader } from '../media/picture-header'
 import { isTransient, prepareWAMessageMedia } from '../media/prepare-media-message'
 import { extractImageThumb } from '../media/thumbnails'
-import { fetchPublic } from './public-web'
+import { fetchPublic, isSameSite } from './public-web'
 import { readPage } from './web-page'
 
 const THUMBNAIL_WIDTH_PX = 192
@@ -211,7 +211,3 @@ function isSmall(picture: Uint8Array): boolean {
 }
 
 const isWeb = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:'
-
-/** A page may redirect only to its own host, with or without "www.". */
-const isSameSite = (from: URL, to: URL) => bareHost(from) === bareHost(to)
-const bareHost = ({ hostname }: URL) => hostname.replace(/^www\./, '')

@@ -51,11 +51,16 @@ export async function fetchPublic<T>(
 function readLocation(location: string, from: URL): string {
   // Node reads headers as Latin-1. This may be UTF-8 that should have been escaped
   const text = Buffer.from(location, 'latin1').toString()
-  const { href } = new URL(text.includes('\ufffd') ? location : text, from)
-  // Behind a TLS proxy a server may write "http:". If it means that, it leads to where we are
-  const secure = href.replace(/^http:/, 'https:')
-  return from.protocol === 'https:' && secure !== from.href ? secure : href
+  const target = new URL(text.includes('\ufffd') ? location : text, from)
+  // Behind a TLS proxy a server may write "http:" for itself. If it means that, it leads to where we are
+  const secure = target.href.replace(/^http:/, 'https:')
+  const isItself = from.protocol === 'https:' && isSameSite(from, target) && from.port === target.port
+  return isItself && secure !== from.href ? secure : target.href
 }
+
+/** The same host, with or without "www.". */
+export const isSameSite = (from: URL, to: URL) => bareHost(from) === bareHost(to)
+const bareHost = ({ hostname }: URL) => hostname.replace(/^www\./, '')
 
 function decompress(response: IncomingMessage): Readable {
   if (!/gzip/i.test(response.headers['content-encoding'] ?? '')) return response
