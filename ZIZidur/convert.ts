@@ -96,7 +96,7 @@ function valueConverter({ type }: Field, schema: Schema, fail: (expected: string
 
 export function compileToObject({ fields }: MessageType, schema: Schema): Operations['toObject'] {
   const ascending = [...fields].sort((a, b) => a.number - b.number)
-  const transfer = compileTransfer(ascending, field => fieldGiver(field, schema))
+  const transfer = compileTransfer(ascending, field => fieldToPlain(field, schema))
   const lists = fields.filter(field => field.label === '*')
   const maps = fields.filter(isMap)
   const unlabelled = ascending.filter(field => !field.label)
@@ -109,7 +109,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
     if (options.defaults)
       for (const field of unlabelled) {
         const value = defaultOf(field, schema)
-        object[field.name] = value === undefined ? null : valueGiver(field, schema)(value as never, depth, options)
+        object[field.name] = value === undefined ? null : valueToPlain(field, schema)(value as never, depth, options)
       }
     transfer(record, object, depth + 1, options)
     return object
@@ -123,8 +123,8 @@ export function accessorOf({ name, label }: Field): string | undefined {
 }
 
 /** Empty repeated and map fields count as unset. */
-function fieldGiver(field: Field, schema: Schema): Convert {
-  const give = valueGiver(field, schema)
+function fieldToPlain(field: Field, schema: Schema): Convert {
+  const give = valueToPlain(field, schema)
   if (isSingular(field)) return give
   if (!isMap(field))
     return (list: never[], depth, options) => (list.length ? list.map(item => give(item, depth, options)) : undefined)
@@ -136,9 +136,9 @@ function fieldGiver(field: Field, schema: Schema): Convert {
   }
 }
 
-function valueGiver({ type }: Field, schema: Schema): Convert {
-  if (/64$/.test(type)) return (value, _, { longs }) => giveLong(value, longs, type === 'uint64')
-  if (type === 'bytes') return (value, _, { bytes }) => giveBytes(value, bytes)
+function valueToPlain({ type }: Field, schema: Schema): Convert {
+  if (/64$/.test(type)) return (value, _, { longs }) => longToPlain(value, longs, type === 'uint64')
+  if (type === 'bytes') return (value, _, { bytes }) => bytesToPlain(value, bytes)
   if (type === 'float' || type === 'double')
     return (value: number, _, { json }) => (json && !Number.isFinite(value) ? String(value) : value)
   if (type in scalars) return value => value
@@ -148,13 +148,13 @@ function valueGiver({ type }: Field, schema: Schema): Convert {
   return (value: number, _, { enums }) => (enums === String ? (names[value] ?? value) : value)
 }
 
-function giveLong(value: unknown, longs: ConversionOptions['longs'], unsigned: boolean): unknown {
+function longToPlain(value: unknown, longs: ConversionOptions['longs'], unsigned: boolean): unknown {
   if (longs === String) return longToString(value, unsigned)
   return longs === Number ? longToNumber(value, unsigned) : value
 }
 
 /** Plain objects may hold their bytes as base64 already. */
-function giveBytes(value: Uint8Array | string, bytes: ConversionOptions['bytes']): unknown {
+function bytesToPlain(value: Uint8Array | string, bytes: ConversionOptions['bytes']): unknown {
   if (typeof value === 'string' || !bytes) return value
   return bytes === String ? Buffer.from(value).toString('base64') : Array.from(value)
 }

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { makeSentMessages } from './sent-messages'
 
@@ -17,6 +17,6 @@ it('keeps the last 2,000 messages for their guest and the host', async () => {
   expect(await ask('0', '0@s.whatsapp.net')).toBeUndefined()
 
   // A retry receipt may arrive before the send has resolved
-  add('3000', setImmediate({ conversation: 'Come!' }), ['3000@s.whatsapp.net'])
+  add('3000', yieldToEventLoop({ conversation: 'Come!' }), ['3000@s.whatsapp.net'])
   expect(await ask('3000', '3000@s.whatsapp.net')).toBe('Come!')
 })

@@ -31,7 +31,7 @@ export default async function measureAppState(): Promise<Measurement[]> {
     () => receive(blob),
     () => bareCryptography(values),
   )
-  return [{ name: 'snapshot of 5,000 contacts', ratio, limit: 3 }, await longestHold(() => receive(blob))]
+  return [{ name: 'snapshot of 5,000 contacts', value: ratio, limit: 3 }, await longestHold(() => receive(blob))]
 }
 
 async function receive(blob: Uint8Array): Promise<void> {

@@ -9,7 +9,14 @@ import { addTransactionCapability } from '../lib/Utils/keys/key-store'
 import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-state'
 import type { BinaryNode } from '../lib/WABinary'
 import type { Measurement } from './measure'
-import { connect, connectLinked, logger, type Party, type PartyCommands, startParty } from './party'
+import {
+  connect,
+  connectLinked,
+  logger,
+  type ServiceCommands,
+  type ServiceProcess,
+  startServiceProcess,
+} from './service-process'
 
 const GUESTS = 50
 const REPLIES = 100
@@ -20,10 +27,10 @@ const TURNS = 8
 export default async function measureBacklog(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'backlog-'))
   const [folder, saved] = [join(place, 'auth'), join(place, 'saved')]
-  const party = await startParty(import.meta.url)
+  const service = await startServiceProcess(import.meta.url)
   try {
-    await invite(folder, party)
-    const replies = (await party.ask('reply')) as BinaryNode[]
+    await invite(folder, service)
+    const replies = (await service.ask('reply')) as BinaryNode[]
     cpSync(folder, saved, { recursive: true })
 
     const best = { repository: Infinity, socket: Infinity, held: Infinity }
@@ -34,14 +41,14 @@ export default async function measureBacklog(): Promise<Measurement[]> {
       best.socket = Math.min(best.socket, elapsed)
       best.held = Math.min(best.held, held)
       restore()
-      await party.ask('repeat')
+      await service.ask('repeat')
     }
     return [
-      { name: 'receive 5,000 offline messages', ratio: best.socket / best.repository, limit: 2.3 },
-      { name: 'event loop held by them, in ms', ratio: best.held, limit: 50 },
+      { name: 'receive 5,000 offline messages', value: best.socket / best.repository, limit: 2.3 },
+      { name: 'event loop held by them, in ms', value: best.held, limit: 50 },
     ]
   } finally {
-    party.stop()
+    service.stop()
     rmSync(place, { recursive: true })
   }
 
@@ -52,9 +59,9 @@ export default async function measureBacklog(): Promise<Measurement[]> {
 }
 
 /** Pairs the device and messages every guest, so that their replies use established sessions. */
-async function invite(folder: string, party: Party): Promise<void> {
-  const { socket, saveCreds } = await connectLinked(folder, party)
-  for (const guest of (await party.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
+async function invite(folder: string, service: ServiceProcess): Promise<void> {
+  const { socket, saveCreds } = await connectLinked(folder, service)
+  for (const guest of (await service.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
   // Skip the initial sync: it would buffer events while waiting for a history that never comes
   socket.authState.creds.accountSyncCounter = 1
   await socket.end()
@@ -98,7 +105,7 @@ async function receiveAll(folder: string, count: number): Promise<{ elapsed: num
   return { elapsed, held: delay.max / 1e6 }
 }
 
-export function playParty(service: Service): PartyCommands {
+export function setUpService(service: Service): ServiceCommands {
   const host = service.addAccount({ phone: '491700000000' })
   const guests = Array.from({ length: GUESTS }, (_, at) => service.addAccount({ phone: `${491710000000 + at}` }))
   let device: ClientDevice
@@ -110,7 +117,7 @@ export function playParty(service: Service): PartyCommands {
     },
     guests: () => guests.map(({ pn }) => pn),
     async reply() {
-      for (const guest of guests) await guest.hasRead(1)
+      for (const guest of guests) await guest.untilRead(1)
       device.active = false
       for (let reply = 0; reply < REPLIES; reply++) {
         for (const guest of guests)

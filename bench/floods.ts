@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises'
+import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { startRuntimeProcess } from '../dev/runtime-process'
 import { type Service, startService } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
@@ -60,7 +60,7 @@ export default async function measureFloods(): Promise<Measurement[]> {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const measurements: Measurement[] = []
   for (const flood of FLOODS) {
-    measurements.push({ name: `MB: ${flood.name}`, ratio: (await growthUnder(flood)) / 1e6, limit: 80 })
+    measurements.push({ name: `MB: ${flood.name}`, value: (await growthUnder(flood)) / 1e6, limit: 80 })
   }
   return measurements
 }
@@ -97,7 +97,7 @@ async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevi
   const link = service.connection!
   for await (const stanza of stanzas(content => stranger.encrypt(content, host))) {
     link.send(stanza)
-    await turn()
+    await yieldToEventLoop()
   }
   link.send({ tag: 'notification', attrs: { id: 'last', from: '@s.whatsapp.net' } })
   while (!service.received('ack').some(ack => ack?.attrs.id === 'last')) await sleep(100)

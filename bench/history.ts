@@ -28,7 +28,7 @@ export default async function measureHistory(): Promise<Measurement[]> {
       TURNS,
       collectGarbage,
     )
-    measurements.push({ name: `10,000 messages in ${name}`, ratio, limit: 3 })
+    measurements.push({ name: `10,000 messages in ${name}`, value: ratio, limit: 3 })
     measurements.push(await longestHold(() => receive(chunk)))
   }
   return measurements

@@ -13,7 +13,7 @@ import { MAC_LENGTH, writeSignalMessage } from '../lib/Signal/Session/messages'
 import { aesEncrypWithIV, Curve, generateSignalPubKey } from '../lib/Utils/common/crypto'
 import { encodeWAMessage } from '../lib/Utils/records/message-plaintext'
 import type { Measurement } from './measure'
-import { connectLinked, type Party, type PartyCommands, startParty } from './party'
+import { connectLinked, type ServiceCommands, type ServiceProcess, startServiceProcess } from './service-process'
 
 const GUESTS = 20
 const SESSIONS = 21
@@ -31,47 +31,52 @@ type Attack = (typeof ATTACKS)[number]
 /** A stranger sends stanzas that are expensive to decrypt, while the host sends a batch of texts. */
 export default async function measureHostileStanza(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'hostile-stanza-'))
-  const party = await startParty(import.meta.url)
+  const service = await startServiceProcess(import.meta.url)
   try {
-    const { socket, saveCreds } = await connectLinked(join(place, 'auth'), party)
-    const guests = (await party.ask('guests')) as string[]
-    await party.ask('beginSessions')
+    const { socket, saveCreds } = await connectLinked(join(place, 'auth'), service)
+    const guests = (await service.ask('guests')) as string[]
+    await service.ask('beginSessions')
     await textsASecond(socket, guests)
 
     const measurements: Measurement[] = []
-    for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, party)))
+    for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, service)))
     await socket.end()
     await saveCreds()
     return measurements
   } finally {
-    party.stop()
+    service.stop()
     rmSync(place, { recursive: true, force: true })
   }
 }
 
 /** Batches with and without the attack alternate, so that machine load affects both; the best of each counts. */
-async function measureAttack(attack: Attack, socket: WASocket, guests: string[], party: Party): Promise<Measurement[]> {
+async function measureAttack(
+  attack: Attack,
+  socket: WASocket,
+  guests: string[],
+  service: ServiceProcess,
+): Promise<Measurement[]> {
   const best = { calm: 0, disturbed: 0, held: Infinity }
   // Warm-up: fills the stranger's key store rows, so that every turn does the same work
-  await party.ask('attack', attack)
+  await service.ask('attack', attack)
   await sleep(1000)
-  await party.ask('relent')
+  await service.ask('relent')
 
   for (let turn = 0; turn < TURNS; turn++) {
     best.calm = Math.max(best.calm, await textsASecond(socket, guests))
     const delay = monitorEventLoopDelay({ resolution: 1 })
     delay.enable()
-    await party.ask('attack', attack)
+    await service.ask('attack', attack)
     best.disturbed = Math.max(best.disturbed, await textsASecond(socket, guests))
-    await party.ask('relent')
+    await service.ask('relent')
     delay.disable()
     best.held = Math.min(best.held, delay.max / 1e6)
   }
   // Group gaps give ratios of up to 2.4 on a quiet machine
   const limit = attack === 'group gaps' ? 3 : 2
   return [
-    { name: `${attack}: batch slowed by`, ratio: best.calm / best.disturbed, limit },
-    { name: `${attack}: loop held, in ms`, ratio: best.held, limit: 50 },
+    { name: `${attack}: batch slowed by`, value: best.calm / best.disturbed, limit },
+    { name: `${attack}: loop held, in ms`, value: best.held, limit: 50 },
   ]
 }
 
@@ -107,7 +112,7 @@ function makeGroupGap() {
   })
 }
 
-export function playParty(service: Service): PartyCommands {
+export function setUpService(service: Service): ServiceCommands {
   const host = service.addAccount({ phone: '491700000000', devices: 2 })
   const guests = Array.from({ length: GUESTS }, (_, at) =>
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),

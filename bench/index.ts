@@ -37,11 +37,11 @@ async function runOne(subject: string): Promise<boolean> {
   const { default: measure } = (await import(`./${subject}.ts`)) as { default: () => Promise<Measurement[]> }
   console.log(`\n${subject}`)
   const measurements = await measure()
-  for (const { name, ratio, limit } of measurements)
+  for (const { name, value, limit } of measurements)
     console.log(
-      `  ${name.padEnd(40)} ${ratio.toFixed(3).padStart(8)}  of at most ${limit}  ${ratio <= limit ? 'holds' : 'DOES NOT HOLD'}`,
+      `  ${name.padEnd(40)} ${value.toFixed(3).padStart(8)}  of at most ${limit}  ${value <= limit ? 'holds' : 'DOES NOT HOLD'}`,
     )
-  return measurements.length > 0 && measurements.every(({ ratio, limit }) => ratio <= limit)
+  return measurements.length > 0 && measurements.every(({ value, limit }) => value <= limit)
 }
 
 const subjects = process.argv.slice(2)

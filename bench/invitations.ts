@@ -9,8 +9,8 @@ import type { Service } from '../dev/service'
 import type { SignalDataSet } from '../lib'
 import { aesEncrypWithIV, Curve, generateSignalPubKey, hkdf, hmacSign, signedKeyPair } from '../lib/Utils/common/crypto'
 import type { Measurement } from './measure'
-import { connectLinked, type Party, type PartyCommands, startParty } from './party'
-import { startWatchedRuntime, watched } from './watch'
+import { connectLinked, type ServiceCommands, type ServiceProcess, startServiceProcess } from './service-process'
+import { startWatchedRuntime, takePeaks } from './watch'
 
 const GUESTS = 1000
 /** Invitations and their baseline alternate in runs of this size, so that machine load affects both. */
@@ -21,14 +21,14 @@ const PICTURE_TURNS = 3
 /** A host invites everybody, by text and by picture. */
 export default async function measureInvitations(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'invitations-'))
-  const party = await startParty(import.meta.url)
+  const service = await startServiceProcess(import.meta.url)
   try {
-    const texts = await measureTexts(join(place, 'auth'), party)
-    const pictures = await measurePictures(place, party)
-    await party.ask('checkReadings')
+    const texts = await measureTexts(join(place, 'auth'), service)
+    const pictures = await measurePictures(place, service)
+    await service.ask('checkReadings')
     return [...texts, ...pictures]
   } finally {
-    party.stop()
+    service.stop()
     rmSync(place, { recursive: true, force: true })
   }
 }
@@ -37,9 +37,9 @@ export default async function measureInvitations(): Promise<Measurement[]> {
  * Each text goes to two devices of the guest and two of the host. It is held against what it can't avoid: encrypting
  * four messages and writing four sessions; at first contact, twelve row writes and two sessions' curve operations.
  */
-async function measureTexts(folder: string, party: Party): Promise<Measurement[]> {
-  const { socket, state, saveCreds } = await connectLinked(folder, party)
-  const guests = (await party.ask('guests')) as string[]
+async function measureTexts(folder: string, service: ServiceProcess): Promise<Measurement[]> {
+  const { socket, state, saveCreds } = await connectLinked(folder, service)
+  const guests = (await service.ask('guests')) as string[]
   // A new one for each session, since checking a signature prepares its key once
   const bundles = Array.from({ length: 2 * guests.length }, makeBundle)
 
@@ -72,8 +72,8 @@ async function measureTexts(folder: string, party: Party): Promise<Measurement[]
   await socket.end()
   await saveCreds()
   return [
-    { name: 'text, beside its writes and ciphers', ratio: next, limit: 3 },
-    { name: 'first contact, beside writes and curves', ratio: first, limit: 4 },
+    { name: 'text, beside its writes and ciphers', value: next, limit: 3 },
+    { name: 'first contact, beside writes and curves', value: first, limit: 4 },
   ]
 }
 
@@ -102,30 +102,30 @@ function bareEncryption(): void {
 }
 
 /** Each batch comes from a newly paired device. The event loop's best counts, since other processes interfere. */
-async function measurePictures(place: string, party: Party): Promise<Measurement[]> {
+async function measurePictures(place: string, service: ServiceProcess): Promise<Measurement[]> {
   let [failed, taken, held] = [0, 0, Number.POSITIVE_INFINITY]
   for (let turn = 0; turn < PICTURE_TURNS; turn++) {
-    const batch = await sendPictures(join(place, `phone-${turn}`), party)
+    const batch = await sendPictures(join(place, `phone-${turn}`), service)
     failed += batch.failed
     taken = Math.max(taken, batch.taken)
     held = Math.min(held, batch.held)
   }
   return [
-    { name: `pictures that were not sent, of ${PICTURE_TURNS * GUESTS}`, ratio: failed, limit: 0 },
-    { name: 'MB that they take beyond the first', ratio: taken, limit: 45 },
-    { name: 'event loop held by them, in ms', ratio: held, limit: 50 },
+    { name: `pictures that were not sent, of ${PICTURE_TURNS * GUESTS}`, value: failed, limit: 0 },
+    { name: 'MB that they take beyond the first', value: taken, limit: 45 },
+    { name: 'event loop held by them, in ms', value: held, limit: 50 },
   ]
 }
 
 /** All pictures at once, through the built runtime, under a low limit on open files. */
-async function sendPictures(place: string, party: Party) {
-  const runtime = startWatchedRuntime(place, party.environment)
+async function sendPictures(place: string, service: ServiceProcess) {
+  const runtime = startWatchedRuntime(place, service.environment)
   try {
     await runtime.event('boot')
     execFileSync('prlimit', ['--pid', `${runtime.child.pid}`, `--nofile=${OPEN_FILES}`])
-    await runtime.pair({ scan: qr => party.ask('scan', qr) })
+    await runtime.pair({ scan: qr => service.ask('scan', qr) })
 
-    const guests = (await party.ask('guests')) as string[]
+    const guests = (await service.ask('guests')) as string[]
     const invite = (guest = '') =>
       runtime.command('sendImage', { phone: guest.split('@')[0], text: 'Come!', useCachedImage: true })
     runtime.command('setImage', { imageBase64: makePicture().toString('base64'), mimeType: 'image/png' })
@@ -134,12 +134,12 @@ async function sendPictures(place: string, party: Party) {
     invite(guests[0])
     if (!(await sent).ok) throw new Error('the first picture was not sent')
 
-    await watched(runtime)
-    const before = await watched(runtime)
+    await takePeaks(runtime)
+    const before = await takePeaks(runtime)
     const results = collect(runtime, 'send-result', guests.length)
     for (const guest of guests) invite(guest)
     const failed = (await results).filter(({ ok }) => !ok)
-    const { held, resident } = await watched(runtime)
+    const { held, resident } = await takePeaks(runtime)
     return { failed: failed.length, taken: resident - before.resident, held }
   } finally {
     await runtime.kill()
@@ -167,7 +167,7 @@ const someSessions = (folder: string): string[] =>
     .flatMap(name => /^session-(.+)\.json$/.exec(name)?.[1] ?? [])
     .slice(0, 4)
 
-export function playParty(service: Service): PartyCommands {
+export function setUpService(service: Service): ServiceCommands {
   const host = service.addAccount({ phone: '491700000000', devices: 2 })
   const guests = Array.from({ length: GUESTS }, (_, at) =>
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
@@ -181,7 +181,7 @@ export function playParty(service: Service): PartyCommands {
     /** Every device reads two texts and the pictures. */
     async checkReadings() {
       for (const wake of switchOn) wake()
-      for (const guest of guests) await guest.hasRead(2 * (2 + PICTURE_TURNS))
+      for (const guest of guests) await guest.untilRead(2 * (2 + PICTURE_TURNS))
       const unreadable = [host, ...guests].flatMap(account => account.unreadable)
       if (unreadable.length) throw new Error(`${unreadable.length} invitations could not be read`)
     },

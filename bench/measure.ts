@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 
-/** One line of the report. `ratio` is relative to a baseline, or an absolute figure in the unit that `name` gives. */
+/** One line of the report. `value` is relative to a baseline, or an absolute figure in the unit that `name` gives. */
 export interface Measurement {
   name: string
-  ratio: number
+  value: number
   /** Inclusive. */
   limit: number
 }
@@ -63,5 +63,5 @@ export async function longestHold(work: () => Promise<void>, turns = 15): Promis
     clearImmediate(next)
     best = Math.min(best, longest)
   }
-  return { name: `longest hold of the event loop, of ${LONGEST_HOLD_MS} ms`, ratio: best / LONGEST_HOLD_MS, limit: 1 }
+  return { name: `longest hold of the event loop, of ${LONGEST_HOLD_MS} ms`, value: best / LONGEST_HOLD_MS, limit: 1 }
 }

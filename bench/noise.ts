@@ -44,8 +44,8 @@ export default async function measureNoise(): Promise<Measurement[]> {
   )
 
   return [
-    { name: 'send a frame of 1 kB', ratio: sending, limit: LIMIT },
-    { name: 'receive a frame of 1 kB', ratio: receiving, limit: LIMIT },
+    { name: 'send a frame of 1 kB', value: sending, limit: LIMIT },
+    { name: 'receive a frame of 1 kB', value: receiving, limit: LIMIT },
   ]
 }
 

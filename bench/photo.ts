@@ -6,7 +6,7 @@ import { seededRandom } from '../dev/random'
 import { startService } from '../dev/service'
 import { Jimp } from '../lib/Utils/media/jimp'
 import type { Measurement } from './measure'
-import { startWatchedRuntime, watched } from './watch'
+import { startWatchedRuntime, takePeaks } from './watch'
 
 const [WIDTH, HEIGHT] = [4000, 3000]
 
@@ -23,21 +23,21 @@ export default async function measurePhoto(): Promise<Measurement[]> {
     // Let the pairing's garbage be collected first, or freeing it would hide some of the photo's memory
     await sleep(10_000)
 
-    await watched(runtime)
-    const before = await watched(runtime)
+    await takePeaks(runtime)
+    const before = await takePeaks(runtime)
     const { ok, error } = await runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', imageBase64 })
     if (!ok) throw new Error(`the photo was not sent: ${error}`)
     await sleep(10_000)
-    const { held } = await watched(runtime)
-    const after = await watched(runtime)
+    const { held } = await takePeaks(runtime)
+    const after = await takePeaks(runtime)
 
-    const [reading] = await guest.hasRead(1)
+    const [reading] = await guest.untilRead(1)
     const { jpegThumbnail, width, height } = reading?.message.imageMessage ?? {}
     const missing = [jpegThumbnail?.length, width === WIDTH && height === HEIGHT].filter(arrived => !arrived)
     return [
-      { name: 'missing, of thumbnail and size', ratio: missing.length, limit: 0 },
-      { name: 'event loop held, in ms', ratio: held, limit: 100 },
-      { name: 'MB more than before, 10 s later', ratio: after.resident - before.resident, limit: 60 },
+      { name: 'missing, of thumbnail and size', value: missing.length, limit: 0 },
+      { name: 'event loop held, in ms', value: held, limit: 100 },
+      { name: 'MB more than before, 10 s later', value: after.resident - before.resident, limit: 60 },
     ]
   } finally {
     await runtime.kill()

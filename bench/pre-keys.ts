@@ -21,7 +21,7 @@ export default async function measurePreKeys(): Promise<Measurement[]> {
   const run = ['-c', `ulimit -n ${OPEN_FILES} && exec "$@"`, 'sh', ...node]
   // The process may be preempted in the middle, so the best of a few runs counts
   const longestHolds = Array.from({ length: 3 }, () => Number(execFileSync('sh', run, { encoding: 'utf8' })))
-  return [{ name: 'event loop held by 812 pre-keys, in ms', ratio: Math.min(...longestHolds), limit: 50 }]
+  return [{ name: 'event loop held by 812 pre-keys, in ms', value: Math.min(...longestHolds), limit: 50 }]
 }
 
 /** Returns the longest event loop stall, in milliseconds. */

@@ -13,8 +13,8 @@ export default async function measureRuntime(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'runtime-'))
   try {
     return [
-      { name: 'start to "boot", beside a bare Node', ratio: await bootRatio(place), limit: 2 },
-      { name: 'MB above a bare Node, 10 s after "open"', ratio: await megabytesAfterOpen(place), limit: 40 },
+      { name: 'start to "boot", beside a bare Node', value: await bootRatio(place), limit: 2 },
+      { name: 'MB above a bare Node, 10 s after "open"', value: await megabytesAfterOpen(place), limit: 40 },
     ]
   } finally {
     rmSync(place, { recursive: true, force: true })

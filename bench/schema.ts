@@ -79,8 +79,8 @@ async function measureCoding(): Promise<Measurement[]> {
       () => ours.decode(encoded),
       () => theirs.decode(encoded),
     )
-    measurements.push({ name: `encode ${name}`, ratio: encode, limit: 1.5 })
-    measurements.push({ name: `decode ${name}`, ratio: decode, limit: 1.5 })
+    measurements.push({ name: `encode ${name}`, value: encode, limit: 1.5 })
+    measurements.push({ name: `decode ${name}`, value: decode, limit: 1.5 })
   }
   return measurements
 }
@@ -104,8 +104,8 @@ async function measureLoading(): Promise<Measurement[]> {
     const ours = load(bundle)
     const theirs = load(await generateModule())
     return [
-      { name: 'time to the first message', ratio: ours.time / theirs.time, limit: 0.25 },
-      { name: 'heap after the first message', ratio: ours.heap / theirs.heap, limit: 0.25 },
+      { name: 'time to the first message', value: ours.time / theirs.time, limit: 0.25 },
+      { name: 'heap after the first message', value: ours.heap / theirs.heap, limit: 0.25 },
     ]
   } finally {
     rmSync(folder, { recursive: true })

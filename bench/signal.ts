@@ -14,8 +14,8 @@ export default async function measureSignal(): Promise<Measurement[]> {
     await theirs.takeTurn()
   }
   return [
-    { name: 'encrypt a message', ratio: ours.best.encrypt / theirs.best.encrypt, limit: 1 },
-    { name: 'decrypt a message', ratio: ours.best.decrypt / theirs.best.decrypt, limit: 1 },
+    { name: 'encrypt a message', value: ours.best.encrypt / theirs.best.encrypt, limit: 1 },
+    { name: 'decrypt a message', value: ours.best.decrypt / theirs.best.decrypt, limit: 1 },
   ]
 }
 

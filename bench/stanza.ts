@@ -9,7 +9,7 @@ export default async function measureStanza(): Promise<Measurement[]> {
     () => JSON.parse(JSON.stringify(json)),
     60,
   )
-  return [{ name: 'encode and decode a message stanza', ratio, limit: 0.7 }]
+  return [{ name: 'encode and decode a message stanza', value: ratio, limit: 0.7 }]
 }
 
 const bytes = (length: number) => Buffer.alloc(length, 'some bytes')

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
 
-/** Builds the runtime and starts it with the probe that `watched` queries. */
+/** Builds the runtime and starts it with the probe that `takePeaks` queries. */
 export function startWatchedRuntime(place: string, environment: Record<string, string>): RuntimeProcess {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   mkdirSync(place, { recursive: true })
@@ -21,14 +21,14 @@ const WATCH = `
   setInterval(look, 10).unref()
   process.on('SIGUSR2', () => {
     look()
-    console.log(JSON.stringify({ name: 'watched', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
+    console.log(JSON.stringify({ name: 'peaks', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
     delay.reset()
     resident = 0
   })
 `
 
-export async function watched(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
-  const answer = runtime.event('watched')
+export async function takePeaks(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
+  const answer = runtime.event('peaks')
   runtime.child.kill('SIGUSR2')
   return (await answer) as { held: number; resident: number }
 }

@@ -24,7 +24,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   tell('Which of these numbers have an account?')
   await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
 
-  /** Throws on failure, since `hasRead` below would otherwise wait for ever. */
+  /** Throws on failure, since `untilRead` below would otherwise wait for ever. */
   const invite = async (name: string, payload: Payload) => {
     const { ok, error } = await runtime.ask(name, payload)
     if (!ok) throw new Error(`${name} failed: ${error}`)
@@ -36,7 +36,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
 
   for (const guest of guests) {
     // Two messages on two devices each.
-    const readings = await guest.hasRead(4)
+    const readings = await guest.untilRead(4)
     tell(`${guest.name} received:`)
     for (const { device, message, media } of readings) {
       const { extendedTextMessage: text, imageMessage: image } = message

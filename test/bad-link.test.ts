@@ -61,7 +61,7 @@ it.each([
   for (const [at, guest] of guests.entries()) {
     const copies = at < 20 && !lost ? 2 : 1
     expect(again[at]?.ok).toBe(true)
-    expect((await guest.hasRead(copies)).map(({ id }) => id)).toEqual(Array(copies).fill(again[at]?.messageId))
+    expect((await guest.untilRead(copies)).map(({ id }) => id)).toEqual(Array(copies).fill(again[at]?.messageId))
   }
   expect([host, ...guests].flatMap(({ unreadable }) => unreadable)).toEqual([])
 })
@@ -72,11 +72,11 @@ it('receipts on the next socket confirm an invitation after all, and a retry rec
   const { replies, reconnected } = await onDyingLink(2, false, inviteBoth)
   expect(replies.map(({ error }) => error)).toEqual([NOT_CONFIRMED, NOT_CONFIRMED])
 
-  const [[forAnna], [forLevi]] = await Promise.all([anna.hasRead(1), levi.hasRead(1)])
+  const [[forAnna], [forLevi]] = await Promise.all([anna.untilRead(1), levi.untilRead(1)])
   anna.confirm(forAnna!)
   levi.askAgain(forLevi!)
   await reconnected
-  const [, resent] = await levi.hasRead(2)
+  const [, resent] = await levi.untilRead(2)
   expect(resent).toMatchObject({ id: forLevi?.id, message: { extendedTextMessage: { text: 'Come!' } } })
 
   expect(await Promise.all(inviteBoth())).toMatchObject([

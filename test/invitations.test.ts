@@ -35,7 +35,7 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
   expect(await sendPicture()).toMatchObject({ ok: true })
   const { ok, messageId } = await sendPicture()
   expect(ok).toBe(true)
-  const readings = await guest.hasRead(6)
+  const readings = await guest.untilRead(6)
   expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture, picture, picture])
   expect(readings.at(-1)?.id).toBe(messageId)
   expect(readings.at(-1)?.message.imageMessage?.jpegThumbnail?.length).toBeGreaterThan(0)

@@ -33,6 +33,6 @@ test("the README's example pairs, invites a guest and ends by itself", async () 
     else printed.push(line)
   }
   expect([printed, await exit]).toEqual([['Confirmed'], [0, null]])
-  const [reading] = await guest.hasRead(1)
+  const [reading] = await guest.untilRead(1)
   expect(reading?.message.extendedTextMessage?.text).toBe('Anna and Levi are getting married!')
 })

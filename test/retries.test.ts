@@ -48,7 +48,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
 
   // The guest's devices establish sessions with the host, then lose them
   say('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
-  await guest.hasRead(2)
+  await guest.untilRead(2)
   for (const device of [0, 1]) guest.loseSessions(device)
   say('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
   const { messageId } = await said({ requestId: 2 })

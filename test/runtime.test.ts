@@ -76,7 +76,7 @@ it('invites while its initial sync waits for the snapshots', async () => {
   const { anna, dan } = await beginInitialSync()
   await service.hasReceived(SYNC)
   expect(await runtime.ask('sendText', { phone: dan.phone, text: 'Come!' })).toMatchObject({ ok: true })
-  await dan.hasRead(1)
+  await dan.untilRead(1)
   expect(stored('creds').accountSyncCounter).toBe(0)
 
   sendSnapshots()

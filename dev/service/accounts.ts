@@ -96,7 +96,7 @@ export class Account implements Owner, Chat {
     return this.#reports.unreadable.all
   }
   /** Waits until `count` messages have been decrypted, summed over all devices. */
-  hasRead(count: number): Promise<Reading[]> {
+  untilRead(count: number): Promise<Reading[]> {
     return this.#reports.read.reach(count)
   }
 

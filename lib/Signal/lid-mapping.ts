@@ -41,12 +41,12 @@ export class LIDMappingStore implements LIDMappingOperations {
   ) {
     this.#lidUsers = makeIndex(keys, this.#trace, pnUser => pnUser)
     this.#pnUsers = makeIndex(keys, this.#trace, lidUser => `${lidUser}_reverse`)
-    this.getLIDsForPNs = shared(
+    this.getLIDsForPNs = coalesced(
       keys,
       pns => this.#findLIDs(pns),
       ({ length }) => this.#trace(() => `Coalescing getLIDsForPNs request for ${length} PNs`),
     )
-    this.getPNsForLIDs = shared(
+    this.getPNsForLIDs = coalesced(
       keys,
       lids => this.#findPNs(lids),
       ({ length }) => this.#trace(() => `Coalescing getPNsForLIDs request for ${length} LIDs`),
@@ -192,7 +192,7 @@ function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => 
 }
 
 /** Coalesces concurrent look-ups of the same JIDs. The shared look-up runs outside any caller's transaction. */
-function shared(
+function coalesced(
   keys: TransactionalKeyStore,
   find: (jids: string[]) => Promise<LIDMapping[]>,
   onJoined: (jids: string[]) => void,

@@ -13,7 +13,7 @@ import {
   PREKEY_TYPE,
   type SessionRecord,
 } from './Session'
-import { followMapping, type SessionRows, sessionRowOf, withSessionRow } from './session-rows'
+import { migrateToLID, type SessionRows, sessionRowOf, withSessionRow } from './session-rows'
 import { makeSignalStorage, type SignalAuth, withIdentities } from './storage'
 
 /** All Signal encryption and decryption for one socket. Apart from caches, its state is in the key store. */
@@ -30,7 +30,7 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
 
   async function findRecord(jid: string): Promise<SessionRecord | null> {
     const record = await storage.loadSession(await sessionRowOf(rows, jid))
-    return record?.open ? record : storage.loadSession(await followMapping(rows, jid))
+    return record?.open ? record : storage.loadSession(await migrateToLID(rows, jid))
   }
 
   return {

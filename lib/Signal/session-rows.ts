@@ -29,7 +29,7 @@ export async function sessionRowOf({ lidMapping }: SessionRows, jid: string): Pr
  */
 export async function withSessionRow<T>(rows: SessionRows, jid: string, work: (id: string) => Promise<T>): Promise<T> {
   for (;;) {
-    const id = await followMapping(rows, jid)
+    const id = await migrateToLID(rows, jid)
     const outcome = await rows.keys.withRowLock('session', id, async () =>
       // The LID may have become known, or changed, while we waited for the lock.
       (await sessionRowOf(rows, jid)) === id ? { result: await work(id) } : undefined,
@@ -39,7 +39,7 @@ export async function withSessionRow<T>(rows: SessionRows, jid: string, work: (i
 }
 
 /** Migrates a session that was started before the LID was known to the LID row. Returns the device's current row id. */
-export async function followMapping(rows: SessionRows, jid: string): Promise<string> {
+export async function migrateToLID(rows: SessionRows, jid: string): Promise<string> {
   const [pn, lid] = await bothRowsOf(rows, jid)
   if (pn && lid && rows.migratedSessionCache.get(pn) !== lid) {
     await moveSession(rows.keys, pn, lid)

@@ -99,7 +99,7 @@ const resync = () => socket.resyncAppState(['regular_high'], false)
 async function invite(): Promise<void> {
   const count = guest.read.length
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  await guest.hasRead(count + 1)
+  await guest.untilRead(count + 1)
 }
 
 test('phone and engine make random changes, and end with the same versions, hashes and records', async () => {
@@ -491,7 +491,7 @@ test('a retry receipt in the offline backlog does not wait for the resync before
   host.notify({ from: guest.pn, type: 'picture' })
   guest.askAgain(guest.read[0]!)
   socket = await start({ defaultQueryTimeoutMs: 0, getMessage: async () => ({ conversation: 'Come!' }) })
-  await guest.hasRead(2)
+  await guest.untilRead(2)
   // Unacked, the change is announced again on the next connection
   expect(service.received('ack').map(ack => ack?.attrs.type)).not.toContain('server_sync')
 })

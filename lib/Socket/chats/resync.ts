@@ -89,7 +89,7 @@ export async function syncCollections(
 
 async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void> {
   const asked: BinaryNode[] = []
-  for (const collection of open) asked.push(await askFor(resync.chats, collection))
+  for (const collection of open) asked.push(await requestNode(resync.chats, collection))
   const reply = await queryAnswered(resync.chats.core, {
     tag: 'iq',
     attrs: { to: USER_SERVER_JID, xmlns: APP_STATE_XMLNS, type: 'set' },
@@ -106,7 +106,7 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
       await advance(resync, collection, data)
       if (!data.hasMorePatches) open.delete(collection)
     } catch (error) {
-      if (mayRetry(resync.chats, collection, error)) continue
+      if (planRetry(resync.chats, collection, error)) continue
       const { name, state, furthest } = collection
       const { keys } = resync.chats.core.authState
       if (furthest && furthest.version > state.version) await storeState(keys, name, furthest)
@@ -116,7 +116,7 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
   }
 }
 
-async function askFor({ core, config }: ChatsState, collection: OpenCollection): Promise<BinaryNode> {
+async function requestNode({ core, config }: ChatsState, collection: OpenCollection): Promise<BinaryNode> {
   const { name, forceSnapshot } = collection
   const stored = await storedState(core.authState.keys, name)
   collection.state = stored ?? newLTHashState()
@@ -172,7 +172,7 @@ async function keep({ chats, mutations }: Resync, collection: OpenCollection, de
 }
 
 /** Counts a failed pass. Returns whether to retry, with a snapshot; if not, the collection is parked or abandoned. */
-function mayRetry({ config, blockedCollections }: ChatsState, collection: OpenCollection, error: unknown): boolean {
+function planRetry({ config, blockedCollections }: ChatsState, collection: OpenCollection, error: unknown): boolean {
   const { logger } = config
   const { name } = collection
   const { version } = collection.state

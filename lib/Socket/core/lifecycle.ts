@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../../Utils/common/timing'
@@ -34,7 +34,7 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
   attempt(connection, 'closing the repository', () => signalRepository.close())
   await ws.close()
   // Let requests that have just settled emit their "creds.update" while listeners are still attached
-  await nextTurn()
+  await yieldToEventLoop()
   for (const handler of endHandlers) await runEndHandler(connection, handler, error)
 
   attempt(connection, 'delivering the last events', () => ev.flush())

@@ -14,7 +14,7 @@ import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
 /** How long to wait for an error reply. If none comes and the request was written, the code counts as accepted. */
-const OBJECTION_MS = 5000
+const ERROR_REPLY_MS = 5000
 
 /** Starts pairing by code. Returns the code that the user types on the phone with this number. */
 export async function requestPairingCode(
@@ -43,7 +43,7 @@ export async function requestPairingCode(
     })
     const id = generateMessageTag(connection)
     const [answer] = await Promise.all([
-      waitForMessage(connection, id, OBJECTION_MS),
+      waitForMessage(connection, id, ERROR_REPLY_MS),
       sendNode(connection, companionHello(connection, id, me.id, wrappedKey)),
     ])
     assertNodeErrorFree(answer)

@@ -28,12 +28,12 @@ function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): voi
   if (ending.signal.aborted) return
 
   connection.lastReceived = Date.now()
-  const heard = announce(connection, 'frame', frame)
+  const heard = dispatch(connection, 'frame', frame)
   if (frame instanceof Uint8Array) return
 
   if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(frame), msg: 'recv xml' })
   // Every key is emitted, even if an earlier one had a listener
-  const listened = callbackKeys(frame).filter(key => announce(connection, key, frame))
+  const listened = callbackKeys(frame).filter(key => dispatch(connection, key, frame))
   if (!heard && !listened.length && logger.level === 'debug') {
     const { tag, attrs } = frame
     logger.debug({ unhandled: true, msgId: attrs.id, fromMe: false, frame: { tag, attrs } }, 'communication recv')
@@ -56,7 +56,7 @@ export function callbackKeys({ tag, attrs, content }: BinaryNode): string[] {
 }
 
 /** Like `emit`, but a listener that throws or rejects is reported and the others still run. Returns whether any ran. */
-function announce(connection: Connection, key: string, frame: Uint8Array | BinaryNode): boolean {
+function dispatch(connection: Connection, key: string, frame: Uint8Array | BinaryNode): boolean {
   const listeners = connection.ws.rawListeners(key)
   for (const listener of listeners) {
     try {

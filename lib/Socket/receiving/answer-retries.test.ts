@@ -24,7 +24,7 @@ beforeEach(async () => {
   getMessage.mockReset()
   socket = await (await linkHost(service, host))({ getMessage, retryRequestDelayMs: 0 })
   id = (await socket.sendMessage(guest.pn, { text: 'Come!' }))!.key.id!
-  await guest.hasRead(2)
+  await guest.untilRead(2)
 })
 afterEach(async () => {
   await socket.end()
@@ -94,7 +94,7 @@ test(
 test('a device that asks for a forgotten message can read the next one, and only it gets the sender key again', async () => {
   const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   await socket.sendMessage(group.jid, { text: 'Hello' })
-  await guest.hasRead(4)
+  await guest.untilRead(4)
   const holders = async () => {
     const { [group.jid]: devices } = await socket.authState.keys.get('sender-key-memory', [group.jid])
     return Object.keys(devices ?? {}).length
@@ -108,7 +108,7 @@ test('a device that asks for a forgotten message can read the next one, and only
   await socket.sendMessage(group.jid, { text: 'Good night' })
   const copies = getBinaryNodeChild((await service.hasReceived('message', sent + 1)).at(-1), 'participants')
   expect(getBinaryNodeChildren(copies, 'to').map(({ attrs }) => attrs.jid)).toEqual([guest.lid!.replace('@', ':1@')])
-  await guest.hasRead(6)
+  await guest.untilRead(6)
   expect(guest.unreadable).toEqual([])
 })
 

@@ -51,7 +51,7 @@ function readCall(node: BinaryNode): CallEvent {
   }
 }
 
-const LAST_WORDS: ReadonlySet<string> = new Set(['reject', 'accept', 'timeout', 'terminate'])
+const FINAL_STATUSES: ReadonlySet<string> = new Set(['reject', 'accept', 'timeout', 'terminate'])
 
 /** Fills in from the cached offer what later stanzas lack: the kind of call, and sometimes the caller's PN. */
 async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): Promise<CallEvent> {
@@ -60,7 +60,7 @@ async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): P
     return call
   }
   const offer = await callOfferCache.get<CallEvent>(call.id)
-  if (LAST_WORDS.has(call.status)) await callOfferCache.del(call.id)
+  if (FINAL_STATUSES.has(call.status)) await callOfferCache.del(call.id)
   if (!offer) return call
   const { isVideo, isGroup, callerPn } = offer
   return { ...call, isVideo, isGroup, callerPn: call.callerPn ?? callerPn }

@@ -136,7 +136,7 @@ test.each([
 
   const socket = await connect()
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  expect(await guest.hasRead(1)).toHaveLength(1)
+  expect(await guest.untilRead(1)).toHaveLength(1)
   await socket.end()
   expect(service.complaints).toEqual([])
   await service.stop()

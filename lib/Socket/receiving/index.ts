@@ -19,7 +19,7 @@ import { fetchMessageHistory, newPhoneRequestQuota, requestPlaceholderResend } f
 import { sendRetryRequest } from './retry-requests'
 import { routeStanzas } from './routing'
 import type { ReceivingState } from './state'
-import { takeUpHistory } from './unfinished-history'
+import { resumeHistory } from './unfinished-history'
 
 export type MessagesRecvSocket = ReturnType<typeof makeMessagesRecvSocket>
 
@@ -55,7 +55,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     receiving.sendActiveReceipts = isOnline
     config.logger.trace(`sendActiveReceipts set to "${isOnline}"`)
   })
-  takeUpHistory(receiving)
+  resumeHistory(receiving)
   keepTokenIndex(receiving)
   inner.registerSocketEndHandler(async () => {
     // Wait for the message being decrypted: its key is used up, so it must still be emitted

@@ -114,7 +114,7 @@ test('invitations and replies that cross are all read, once', async () => {
       guest.write(host, { conversation }, { device: Number(conversation) % 2 }),
     ]),
   )
-  await guest.hasRead(2 * texts.length)
+  await guest.untilRead(2 * texts.length)
   await eventually(() => expect(said).toHaveLength(texts.length))
   expect([...said].sort()).toEqual([...texts].sort())
   expect(guest.unreadable).toEqual([])
@@ -179,7 +179,7 @@ test('the app learns what becomes of its messages, and of calls', async () => {
     expect(await auth.keys.get('tctoken', [guest.lid!])).toHaveProperty([guest.lid!, 'token']),
   )
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  const [reading] = await guest.hasRead(1)
+  const [reading] = await guest.untilRead(1)
   guest.confirm(reading!, 'read')
   await eventually(() => expect(known.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
 
@@ -215,7 +215,7 @@ test.each([
     expect(await auth.keys.get('tctoken', [guest.pn])).toMatchObject({ [guest.pn]: { token: guest.token } }),
   )
   await socket.sendMessage(guest.pn, { text: 'Do come!' })
-  expect(await guest.hasRead(1)).toHaveLength(1)
+  expect(await guest.untilRead(1)).toHaveLength(1)
   answer()
   await socket.end()
 })

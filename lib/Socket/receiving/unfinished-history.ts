@@ -5,7 +5,7 @@ import type { ReceivingState } from './state'
  * Once the offline queue has been delivered, processes the history notifications whose files earlier logins have not
  * got. That takes no message mutex: a slow download would hold up all messages.
  */
-export function takeUpHistory({ inner, config }: ReceivingState): void {
+export function resumeHistory({ inner, config }: ReceivingState): void {
   const { creds } = inner.authState
   const records = creds.processedHistoryMessages ?? []
   inner.ev.on('connection.update', async ({ receivedPendingNotifications }) => {

@@ -67,8 +67,8 @@ test('a process killed right after a stanza has left: the next one goes on from 
   const socket = await live()
   for (const to of [anna, group]) await socket.sendMessage(to.jid, { text: 'last' })
 
-  expect((await anna.hasRead(8)).map(textOf).sort()).toEqual(['0', '0', '2', '2', 'last', 'last', 'last', 'last'])
-  expect((await levi.hasRead(4)).map(textOf).sort()).toEqual(['2', '2', 'last', 'last'])
+  expect((await anna.untilRead(8)).map(textOf).sort()).toEqual(['0', '0', '2', '2', 'last', 'last', 'last', 'last'])
+  expect((await levi.untilRead(4)).map(textOf).sort()).toEqual(['2', '2', 'last', 'last'])
   expect([host, anna, levi].flatMap(({ unreadable }) => unreadable)).toEqual([])
   await socket.end()
   rmSync(home, { recursive: true })

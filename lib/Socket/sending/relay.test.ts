@@ -61,7 +61,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
   `)
 
   // Once they have replied, there is no "pkmsg" and so no device-identity
-  await guest.hasRead(1)
+  await guest.untilRead(1)
   await guest.write(host, { conversation: 'Yes!' })
   await host.write(host, { conversation: 'Good' })
   await service.hasReceived('receipt', 2)

@@ -49,7 +49,7 @@ test.each(['lid', 'pn'] as const)(
     expect(await say('third')).toEqual([addressOf(noa)])
     expect(await say('fourth')).toEqual([])
 
-    await Promise.all([host.hasRead(4), anna.hasRead(7), levi.hasRead(4), noa.hasRead(2)])
+    await Promise.all([host.untilRead(4), anna.untilRead(7), levi.untilRead(4), noa.untilRead(2)])
     expect(read(noa)).toEqual(['0 third', '0 fourth'])
     const all = ['first', 'second', 'third', 'fourth']
     expect(read(levi)).toEqual(all.map(text => `0 ${text}`))
@@ -81,6 +81,6 @@ test('a message that nobody else in the group could read fails', async () => {
   await expect(socket.sendMessage(group.jid, { text: 'Come!' })).rejects.toThrow('All encryptions failed')
   guest.devices.get(0)!.keyError = undefined
   await socket.sendMessage(group.jid, { text: 'Come!' })
-  expect(await guest.hasRead(1)).toMatchObject([{ group: group.jid }])
+  expect(await guest.untilRead(1)).toMatchObject([{ group: group.jid }])
   expect(guest.unreadable).toEqual([])
 })

@@ -51,13 +51,13 @@ test('a batch of invitations: every device of every guest, and the other ones of
   const invitations = ({ phone }: Account) => [`image for ${phone}`, `text for ${phone}`]
   for (const guest of guests) {
     const readers = [...guest.devices.values()].filter(({ keyError }) => !keyError)
-    const readings = await guest.hasRead(2 * readers.length)
+    const readings = await guest.untilRead(2 * readers.length)
     expect(readings.map(reading => `${reading.device}: ${textOf(reading)}`).sort()).toEqual(
       readers.flatMap(({ number }) => invitations(guest).map(text => `${number}: ${text}`)),
     )
     for (const { media, message } of readings) expect(media).toEqual(message.imageMessage ? image : undefined)
   }
-  const copies = await host.hasRead(2 * 2 * guests.length)
+  const copies = await host.untilRead(2 * 2 * guests.length)
   expect(copies.map(copy => `${copy.device}: ${textOf(copy)}, ${copy.sentTo}`).sort()).toEqual(
     [0, 1]
       .flatMap(device => guests.flatMap(guest => invitations(guest).map(text => `${device}: ${text}, ${guest.pn}`)))
@@ -75,7 +75,7 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   const invite = ({ pn }: Pick<Account, 'pn'>) => socket.sendMessage(pn, { text: 'Come!' })
 
   await invite(guest)
-  expect(await guest.hasRead(2)).toHaveLength(2)
+  expect(await guest.untilRead(2)).toHaveLength(2)
   await expect(invite(stranger)).rejects.toThrow('All encryptions failed')
   await expect(invite({ pn: '49@s.whatsapp.net' })).rejects.toThrow('49@s.whatsapp.net has no device to write to')
 
@@ -83,7 +83,7 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   await expect(invite(loner)).rejects.toThrow('All encryptions failed')
   loner.devices.get(0)!.keyError = undefined
   await invite(loner)
-  expect(await loner.hasRead(1)).toMatchObject([{ device: 0, sentTo: loner.pn }])
+  expect(await loner.untilRead(1)).toMatchObject([{ device: 0, sentTo: loner.pn }])
 
   // A copy to our own devices is not success, and an unsent message is not cached for retry receipts
   await expect(invite(stranger)).rejects.toThrow('All encryptions failed')
@@ -105,8 +105,8 @@ test("every key request that names the host's stale laptop is refused as a whole
   for (const { jid } of [guest, service.addGroup({ subject: 'Two', members: [owner, member] })]) {
     await socket.sendMessage(jid, { text: 'Come!' })
   }
-  await Promise.all([guest.hasRead(2), member.hasRead(2)])
-  expect(await owner.hasRead(2)).toMatchObject([{ device: 0 }, { device: 0 }])
+  await Promise.all([guest.untilRead(2), member.untilRead(2)])
+  expect(await owner.untilRead(2)).toMatchObject([{ device: 0 }, { device: 0 }])
   await socket.end()
 })
 
@@ -114,7 +114,7 @@ test('keys that were refused when they were fetched ahead are asked for again', 
   const guest = newPerson()
   service.refuse(asksForKeysOf(guest, 1), 503, { times: 1 })
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  expect((await guest.hasRead(2)).map(({ device }) => device).sort()).toEqual([0, 1])
+  expect((await guest.untilRead(2)).map(({ device }) => device).sort()).toEqual([0, 1])
 })
 
 test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
@@ -143,7 +143,7 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
     expect(service.received('message')).toHaveLength(sentBefore)
     for (const guest of guests) {
       await invite(guest)
-      expect(await guest.hasRead(1)).toHaveLength(1)
+      expect(await guest.untilRead(1)).toHaveLength(1)
     }
   },
 )
@@ -154,16 +154,16 @@ test('the service is not asked again for the LID of a guest who has none', async
   const guest = newPerson({ lid: null, devices: 1 })
   const answers = [service.refuse(asksForLIDsOnly, 503)]
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  const [first] = await guest.hasRead(1)
+  const [first] = await guest.untilRead(1)
   await eventually(async () => {
     const { [guest.pn]: tokens } = await socket.authState.keys.get('tctoken', [guest.pn])
     expect(tokens).toMatchObject({ token: guest.token, senderTimestamp: expect.any(Number) })
   })
   answers.push(service.refuse('usync/usync', 503))
   await socket.sendMessage(guest.pn, { text: 'Do come!' })
-  await guest.hasRead(2)
+  await guest.untilRead(2)
   guest.askAgain(first!)
-  expect((await guest.hasRead(3)).map(textOf)).toEqual(['Come!', 'Do come!', 'Come!'])
+  expect((await guest.untilRead(3)).map(textOf)).toEqual(['Come!', 'Do come!', 'Come!'])
   for (const answer of answers) answer()
 })
 
@@ -175,8 +175,8 @@ test('a guest whom the service names by LID alone gets the invitation again when
   expect(await socket.signalRepository.lidMapping.getPNForLID(guest.lid!)).toBeNull()
 
   await socket.sendMessage(guest.pn, { text: 'Come!' })
-  const [first] = await guest.hasRead(1)
+  const [first] = await guest.untilRead(1)
   guest.askAgain({ ...first!, from: socket.user!.lid! })
-  const [, second] = await guest.hasRead(2)
+  const [, second] = await guest.untilRead(2)
   expect([second!.id, textOf(second!)]).toEqual([first!.id, 'Come!'])
 })

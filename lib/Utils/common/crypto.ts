@@ -31,7 +31,7 @@ export const Curve = {
   },
 
   sharedKey(privateKey: Uint8Array, publicKey: Uint8Array): Buffer {
-    const key = { kty: 'OKP', crv: 'X25519', x: toBase64(withoutType(publicKey)) }
+    const key = { kty: 'OKP', crv: 'X25519', x: toBase64url(withoutType(publicKey)) }
     return diffieHellman({
       privateKey: agreementKey(privateKey),
       publicKey: createPublicKey({ format: 'jwk', key }),
@@ -75,7 +75,7 @@ const PKCS8_HEADER = Buffer.from('302e020100300506032b656e04220420', 'hex')
 
 const agreementKey = preparedOnce((privateKey): KeyObject => {
   try {
-    return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d: toBase64(privateKey) } })
+    return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d: toBase64url(privateKey) } })
   } catch {
     // Newer Node versions validate the JWK's public half, which isn't known here. They import DER just as fast; Node 20
     // takes ten times as long
@@ -115,13 +115,13 @@ const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
 
 /** The Edwards form of a Curve25519 key: y = (u - 1) / (u + 1), and the sign of x in the top bit. */
 function checkingKey(publicKey: Uint8Array, sign: number): KeyObject {
-  const name = toBase64(publicKey) + sign
+  const name = toBase64url(publicKey) + sign
   const cached = checkingKeys.get(name)
   if (cached) return cached
   const u = Point.Fp.create(bytesToNumberLE(publicKey) & ((1n << 255n) - 1n))
   const y = numberToBytesLE(Point.Fp.div(u - 1n, u + 1n), 32)
   y[31]! |= sign
-  const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: toBase64(y) } })
+  const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: toBase64url(y) } })
   checkingKeys.set(name, key)
   return key
 }
@@ -146,7 +146,7 @@ function sha512(...parts: Uint8Array[]): Buffer {
   return hash.digest()
 }
 
-const toBase64 = (bytes: Uint8Array): string =>
+const toBase64url = (bytes: Uint8Array): string =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64url')
 const fromBase64 = (text = ''): Buffer => Buffer.from(text, 'base64url')
 

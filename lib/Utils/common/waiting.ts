@@ -1,4 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { delayCancellable } from './timing'
 
 /** An abortable delay before a retry. Resolves to true after `ms`, or to false as soon as `ended` is aborted. */
@@ -15,7 +15,7 @@ export async function pause(ms: number, ended?: AbortSignal): Promise<boolean> {
 }
 
 /** Waits until every task has settled, then rejects with the first one's error if any failed. */
-export async function allEnded(tasks: Iterable<unknown>): Promise<void> {
+export async function settleAll(tasks: Iterable<unknown>): Promise<void> {
   const outcomes = await Promise.allSettled(tasks)
   const failure = outcomes.find(outcome => outcome.status === 'rejected')
   if (failure) throw failure.reason
@@ -31,7 +31,7 @@ export async function inBatches<T, R>(items: T[], work: (item: T) => Promise<R>)
     begun.push(...batch)
     await Promise.allSettled(batch)
     // Work that completes without I/O never yields to the event loop
-    if (first + BATCH_SIZE < items.length) await turn()
+    if (first + BATCH_SIZE < items.length) await yieldToEventLoop()
   }
   return Promise.all(begun)
 }

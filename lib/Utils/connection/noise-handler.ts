@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { CurveKeyPair } from '../../Types/auth'
 import type { Logger } from '../../Types/logger'
 import { decodeBinaryNode } from '../../WABinary/decode'
@@ -37,7 +37,7 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
 
   async function readFrames(onFrame: FrameListener, onUnreadable?: (error: unknown) => void): Promise<void> {
     for (let payload = frames.next(); payload; payload = frames.next()) {
-      if (++framesRead % MOST_FRAMES_IN_A_ROW === 0) await nextTurn()
+      if (++framesRead % MOST_FRAMES_IN_A_ROW === 0) await yieldToEventLoop()
       try {
         if (!transport) {
           onFrame(payload)

@@ -12,7 +12,7 @@ import type { CacheStore } from '../../Types/config'
 import type { Logger } from '../../Types/logger'
 import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from '../common/make-mutex'
 import { makeTimedCache } from '../common/timed-cache'
-import { allEnded, pause } from '../common/waiting'
+import { pause, settleAll } from '../common/waiting'
 import { acceptPreKeys, validateDeletions } from './pre-key-manager'
 
 type Value = SignalDataTypeMap[SignalKeyType] | null
@@ -28,7 +28,7 @@ interface Transaction {
   mutations: EntriesByType
   storeReads: number
   /** Set when the work has finished; settles when the commit does. */
-  ended?: Promise<unknown>
+  closed?: Promise<unknown>
 }
 
 /**
@@ -76,7 +76,7 @@ export function addTransactionCapability(
     return cached
   }
 
-  function holdBack(transaction: Transaction, data: SignalDataSet): void {
+  function stageWrites(transaction: Transaction, data: SignalDataSet): void {
     logger.trace({ types: Object.keys(data) }, 'caching in transaction')
     for (const type of typesOf(data)) {
       const cached = entriesOf(transaction.cache, type)
@@ -98,7 +98,7 @@ export function addTransactionCapability(
         await store.set(ofType)
       }),
     )
-    await allEnded(writes)
+    await settleAll(writes)
   }
 
   /** Queued by row, not by type: one guest's session does not wait for the writes of a thousand others. */
@@ -129,12 +129,12 @@ export function addTransactionCapability(
     try {
       const result = await context.run(transaction, work)
       const committed = commit(transaction)
-      transaction.ended = committed.catch(() => {})
+      transaction.closed = committed.catch(() => {})
       await committed
       logger.trace({ dbQueries: transaction.storeReads }, 'transaction completed')
       return result
     } catch (error) {
-      transaction.ended ??= Promise.resolve()
+      transaction.closed ??= Promise.resolve()
       logger.error({ err: error }, 'transaction failed, rolling back')
       throw error
     }
@@ -146,9 +146,9 @@ export function addTransactionCapability(
    */
   const currentTransaction = (): Transaction | undefined => {
     const transaction = ownTransaction()
-    return transaction?.ended ? undefined : transaction
+    return transaction?.closed ? undefined : transaction
   }
-  const commitOfSpentTransaction = () => ownTransaction()?.ended
+  const commitOfSpentTransaction = () => ownTransaction()?.closed
   const ownTransaction = () => {
     const transaction = context.getStore()
     return transaction?.owner === owner ? transaction : undefined
@@ -175,9 +175,9 @@ export function addTransactionCapability(
     async set(data) {
       const [ratchets, others] = splitRatchets(data)
       const transaction = currentTransaction()
-      if (transaction && others) holdBack(transaction, others)
+      if (transaction && others) stageWrites(transaction, others)
       await commitOfSpentTransaction()
-      await allEnded([ratchets && writeRatchets(ratchets), !transaction && others && writeEachType(others)])
+      await settleAll([ratchets && writeRatchets(ratchets), !transaction && others && writeEachType(others)])
     },
 
     async transaction(work, key) {

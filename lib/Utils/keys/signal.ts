@@ -1,4 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 import type {
   AuthenticationCreds,
@@ -40,7 +40,7 @@ export async function generateOrGetPreKeys(
   const newPreKeys: PreKeys = new Map()
   for (let id = nextPreKeyId; id <= lastPreKeyId; id++) {
     newPreKeys.set(id, Curve.generateKeyPair())
-    if (newPreKeys.size % UNBROKEN_RUN === 0) await turn()
+    if (newPreKeys.size % UNBROKEN_RUN === 0) await yieldToEventLoop()
   }
   return { newPreKeys, lastPreKeyId, preKeysRange: [firstUnuploadedPreKeyId, count] }
 }
@@ -139,7 +139,7 @@ export async function parseAndInjectE2ESessions(
     } catch (error) {
       failures.push(error)
     }
-    if (index % UNBROKEN_RUN === UNBROKEN_RUN - 1) await turn()
+    if (index % UNBROKEN_RUN === UNBROKEN_RUN - 1) await yieldToEventLoop()
   }
   if (failures.length) throw failures[0]
 }

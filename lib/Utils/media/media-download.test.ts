@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { type Service, startService } from '../../../dev/service'
 import type { MediaDownloadOptions } from '../../Types/message-content'
@@ -99,7 +99,7 @@ it('ends when the host falls silent', async () => {
     error => (outcome = statusCodeOf(error)),
   )
   while (outcome === undefined) {
-    await setImmediate()
+    await yieldToEventLoop()
     vi.advanceTimersByTime(1000)
   }
   expect(outcome).toBe(408)

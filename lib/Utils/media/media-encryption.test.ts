@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
-import { setImmediate as turn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
 import { getMediaKeys } from './media-keys'
@@ -94,7 +94,7 @@ it('waits a minute for each piece of a stream, and no longer', async () => {
     isOver = true
   })
   while (!isOver) {
-    await turn()
+    await yieldToEventLoop()
     vi.advanceTimersByTime(1000)
   }
   expect(await outcomes).toMatchObject([{ value: { fileLength: 30 } }, { reason: { message: 'Timed Out' } }])

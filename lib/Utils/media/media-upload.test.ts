@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { pino } from 'pino'
 import { afterAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startService } from '../../../dev/service'
@@ -63,7 +63,7 @@ async function withClock<T>(uploads: Promise<T>, step: () => void): Promise<T> {
     () => true,
     () => true,
   )
-  while (!(await Promise.race([ended, setImmediate(false)]))) step()
+  while (!(await Promise.race([ended, yieldToEventLoop(false)]))) step()
   vi.useRealTimers()
   return uploads
 }
@@ -127,7 +127,7 @@ it('fails the files that wait behind one that stalls on every host, but none ord
       error => error.message,
     )
   const isAsked = async (host: Host) => {
-    while (!host.requests.length) await setImmediate()
+    while (!host.requests.length) await yieldToEventLoop()
   }
   first.fault = second.fault = 'stall'
   // More than are prepared at once

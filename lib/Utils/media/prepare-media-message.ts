@@ -17,7 +17,7 @@ import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
-import { getStream, keepFailure } from './media-source'
+import { getStream, ignoreErrorEvent } from './media-source'
 import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
@@ -27,7 +27,7 @@ const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
 type Kind = (typeof KINDS)[number]
 
 /** The content's fields other than the media itself. */
-type OwnWords = Omit<AnyMessageContent, Kind>
+type CallerFields = Omit<AnyMessageContent, Kind>
 
 /** The message fields that describe an uploaded file, whoever sends it. */
 type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
@@ -42,7 +42,7 @@ const TOLD_OF_FILE = [
   'seconds',
   'waveform',
   'isAnimated',
-] as const satisfies (keyof OwnWords)[]
+] as const satisfies (keyof CallerFields)[]
 
 /** Each preparation holds files, a connection and memory, and a host sends to a thousand guests at once. */
 const PREPARED_AT_ONCE = 8
@@ -56,9 +56,9 @@ export async function prepareWAMessageMedia(
   const kind = KINDS.filter(kind => content[kind]).at(-1)
   const media = kind && content[kind]
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
-  if ('stream' in media) keepFailure(media.stream)
+  if ('stream' in media) ignoreErrorEvent(media.stream)
 
-  const own: OwnWords = trimUndefined({
+  const own: CallerFields = trimUndefined({
     ...content,
     [kind]: undefined,
     // `null` or an empty string must not override the default
@@ -88,7 +88,7 @@ export async function prepareWAMessageMedia(
 }
 
 /** The caller's fields override the detected ones. Without a width from the caller, both dimensions are detected. */
-const describe = ({ width, height, ...found }: FileDescription, told: OwnWords) => ({
+const describe = ({ width, height, ...found }: FileDescription, told: CallerFields) => ({
   ...found,
   ...told,
   ...(!told.width && width && { width, height }),
@@ -101,7 +101,7 @@ const describe = ({ width, height, ...found }: FileDescription, told: OwnWords) 
 async function uploadOrRecall(
   media: WAMediaUpload,
   kind: Kind,
-  own: OwnWords,
+  own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
   const { mediaCache, mediaTypeOverride, jid, logger } = options
@@ -127,7 +127,7 @@ async function uploadOrRecall(
 async function uploadPlain(
   media: WAMediaUpload,
   kind: Kind,
-  _own: OwnWords,
+  _own: CallerFields,
   { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options }: MediaGenerationOptions,
 ): Promise<FileDescription> {
   logger?.info('Preparing raw media for newsletter')
@@ -150,7 +150,7 @@ type Extra = 'thumbnail' | 'duration' | 'waveform'
 async function uploadEncrypted(
   media: WAMediaUpload,
   kind: Kind,
-  own: OwnWords,
+  own: CallerFields,
   { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options: opts }: MediaGenerationOptions,
 ): Promise<FileDescription> {
   const wanted: Record<Extra, boolean> = {

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { setImmediate, setTimeout } from 'node:timers/promises'
+import { setTimeout, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { createSelfSigned } from '../../../dev/service/self-signed'
@@ -32,8 +32,8 @@ let lastHeaders: IncomingHttpHeaders = {}
 let sendSlowPicture = () => {}
 /** Lets time pass once a picture has been asked for, and what the server says at once has arrived. */
 const passDuring = async (path: string, ms: number, silentMs = 0) => {
-  while (!requests.includes(path)) await setImmediate()
-  for (let turn = 0; turn < 100; turn++) await setImmediate()
+  while (!requests.includes(path)) await yieldToEventLoop()
+  for (let turn = 0; turn < 100; turn++) await yieldToEventLoop()
   clock += silentMs
   await vi.advanceTimersByTimeAsync(ms)
   vi.useRealTimers()

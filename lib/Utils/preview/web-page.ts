@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 
 /** A page's metadata for link previews. */
 export interface PageSummary {
@@ -56,7 +56,7 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
     for await (const html of decode(body, contentType)) {
       for (let start = 0; start < html.length; start += SLICE_LENGTH) {
         parser.write(html.slice(start, start + SLICE_LENGTH))
-        await setImmediate()
+        await yieldToEventLoop()
       }
       if (isRead) break
     }

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { proto, splitRecords } from '../../../ZIZidur'
 import type { Logger } from '../../Types/logger'
 
@@ -24,7 +24,7 @@ export async function decodeHistory(bytes: Uint8Array, logger?: Logger): Promise
         broken++
       }
       if (performance.now() < turnEnd) continue
-      await setImmediate()
+      await yieldToEventLoop()
       turnEnd = performance.now() + TURN_MS
     }
     return decoded

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { seededRandom } from '../../../dev/random'
 import { type Service, startService } from '../../../dev/service'
@@ -188,7 +188,7 @@ it('lets go of a file that is cut, too large or too slow, and of all files when 
     if (reason === 'socket ended') setTimeout(() => socket.abort(new Error(reason)), 2000)
     let passed = 0
     for (; outcome === undefined; passed++) {
-      await setImmediate()
+      await yieldToEventLoop()
       vi.advanceTimersByTime(1000)
     }
     expect([outcome, isLetGo(), vi.getTimerCount()]).toEqual([reason, true, 0])

@@ -42,7 +42,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
   const listeners = new Map<string, Listener[]>()
   const historyCache = new Set<string>()
   let handlers: EventBatchHandler[] = []
-  let heardByName = true
+  let acceptsListeners = true
   const destruction = new AbortController()
   const { signal: destroyed } = destruction
   setMaxListeners(0, destroyed)
@@ -88,7 +88,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
       bufferCount = 0
       safetyTimer = setTimeout(() => {
         logger.warn('Buffer timeout reached, auto-flushing')
-        flushUnasked()
+        flushOnTimer()
       }, BUFFER_TIMEOUT_MS)
     }
     bufferCount++
@@ -121,7 +121,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     return true
   }
 
-  function flushUnasked(): void {
+  function flushOnTimer(): void {
     try {
       flush()
     } catch (err) {
@@ -146,14 +146,14 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
     }
     listeners.clear()
     handlers = []
-    heardByName = false
+    acceptsListeners = false
   }
 
   return {
     emit(event, payload) {
       if (!buffering || !isBufferable(event)) {
         deliver({ [event]: payload })
-        return heardByName || handlers.length > 0
+        return acceptsListeners || handlers.length > 0
       }
       const { type } = payload as ZodadezEventMap['messages.upsert']
       const others = event === 'messages.upsert' && takeOtherUpserts(type)
@@ -169,7 +169,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
       // Fail fast, or the caller would wait for an event that can no longer come
       if (destroyed.aborted)
         throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
-      if (heardByName) listeners.set(event, [...(listeners.get(event) ?? []), listener])
+      if (acceptsListeners) listeners.set(event, [...(listeners.get(event) ?? []), listener])
     },
     off(event, listener) {
       listeners.set(event, listeners.get(event)?.filter(other => other !== listener) ?? [])
@@ -193,7 +193,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
           return await work(...args)
         } finally {
           bufferCount = Math.max(0, bufferCount - 1)
-          if (buffering && !bufferCount) debounceTimer ??= setTimeout(flushUnasked, DEBOUNCE_MS)
+          if (buffering && !bufferCount) debounceTimer ??= setTimeout(flushOnTimer, DEBOUNCE_MS)
         }
       },
 

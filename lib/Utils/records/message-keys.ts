@@ -26,7 +26,7 @@ export function cleanMessage({ key, message }: Pick<WAMessage, 'key' | 'message'
     pollUpdateMessage?.pollCreationMessageKey,
     encEventResponseMessage?.eventCreationMessageKey,
   ]) {
-    if (target) seeFromHere(target, key, [meId, meLid])
+    if (target) toOurPerspective(target, key, [meId, meLid])
   }
 }
 
@@ -38,7 +38,7 @@ function userAddress(jid: string | null | undefined): string {
 }
 
 /** The sender's key has `fromMe` on their own messages, and our JID as the chat. Flips it to our perspective. */
-function seeFromHere(target: proto.MessageKey, outer: WAMessageKey, me: (string | undefined)[]): void {
+function toOurPerspective(target: proto.MessageKey, outer: WAMessageKey, me: (string | undefined)[]): void {
   const author = target.participant || target.remoteJid
   target.fromMe = !target.fromMe && me.some(jid => isSameUser(jid, author))
   target.remoteJid = outer.remoteJid

@@ -21,8 +21,8 @@ const CHANGES = new Map<string, ReadChange>([
   ['invite', ({ attrs }) => stub(Type.GROUP_CHANGE_INVITE_LINK, attrs.code ?? '')],
   ['ephemeral', disappearing],
   ['not_ephemeral', disappearing],
-  ['member_add_mode', change => stubIfTold(Type.GROUP_MEMBER_ADD_MODE, textOf(change))],
-  ['membership_approval_mode', change => stubIfTold(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_MODE, approvalOf(change))],
+  ['member_add_mode', change => stubUnlessEmpty(Type.GROUP_MEMBER_ADD_MODE, textOf(change))],
+  ['membership_approval_mode', change => stubUnlessEmpty(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_MODE, approvalOf(change))],
 
   ['add', change => stub(Type.GROUP_PARTICIPANT_ADD, ...participantsOf(change))],
   ['remove', removed],
@@ -55,7 +55,7 @@ const stub = (messageStubType: Type, ...messageStubParameters: string[]): Stub =
   messageStubParameters,
 })
 
-const stubIfTold = (type: Type, told: string[]) => (told.length ? stub(type, ...told) : undefined)
+const stubUnlessEmpty = (type: Type, told: string[]) => (told.length ? stub(type, ...told) : undefined)
 
 /** The node's text as a one-element list, or an empty list. */
 const textOf = (node: BinaryNode | undefined): string[] =>

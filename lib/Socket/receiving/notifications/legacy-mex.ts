@@ -65,10 +65,10 @@ export async function handleLegacyMexNewsletterNotification(
     return void logger.warn({ operation }, 'invalid mex newsletter notification content')
   }
   logger.info({ operation, updates: updates.length }, 'got mex newsletter notification')
-  await tellNews(receiving, operation, updates.filter(Boolean), node.attrs.from ?? '')
+  await emitUpdates(receiving, operation, updates.filter(Boolean), node.attrs.from ?? '')
 }
 
-async function tellNews(
+async function emitUpdates(
   { inner, config }: ReceivingState,
   operation: string,
   updates: Update[],

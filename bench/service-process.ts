@@ -8,20 +8,20 @@ import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-sta
 export const logger = pino({ level: 'silent' })
 
 /** The service with the host's phone and the guests, in a child process, so that their work is not measured. */
-export interface Party {
+export interface ServiceProcess {
   /** The variables that point a process at the service. Already set in this one. */
   environment: Record<string, string>
   ask(what: string, argument?: string): Promise<unknown>
   stop(): void
 }
 
-/** The commands that a benchmark can send to its party. "scan" pairs a device with the host's phone. */
-export type PartyCommands = Record<string, (argument: string) => unknown> & { scan(qr: string): unknown }
+/** The commands that a benchmark can send to its service. "scan" pairs a device with the host's phone. */
+export type ServiceCommands = Record<string, (argument: string) => unknown> & { scan(qr: string): unknown }
 
-/** `subject` is the URL of a module whose `playParty` sets up the accounts and returns the commands. */
-export async function startParty(subject: string): Promise<Party> {
+/** `subject` is the URL of a module whose `setUpService` sets up the accounts and returns the commands. */
+export async function startServiceProcess(subject: string): Promise<ServiceProcess> {
   const [here, there] = [import.meta.url, subject].map(url => JSON.stringify(url))
-  const program = `import { serveParty } from ${here}; import { playParty } from ${there}; serveParty(playParty)`
+  const program = `import { serveCommands } from ${here}; import { setUpService } from ${there}; serveCommands(setUpService)`
   const child: ChildProcess = spawn(process.execPath, [...process.execArgv, '--input-type=module', '--eval', program], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     serialization: 'advanced',
@@ -39,9 +39,9 @@ export async function startParty(subject: string): Promise<Party> {
   }
 }
 
-export async function serveParty(play: (service: Service) => PartyCommands): Promise<void> {
+export async function serveCommands(setUp: (service: Service) => ServiceCommands): Promise<void> {
   const service = await startService()
-  const commands = play(service)
+  const commands = setUp(service)
   process.on('message', async ({ what, argument }: { what: string; argument: string }) => {
     process.send?.((await commands[what]?.(argument)) ?? 'done')
   })
@@ -58,11 +58,11 @@ export async function connect(folder: string) {
 }
 
 /** Pairs a new device with the host's phone, then reconnects and waits for "open". */
-export async function connectLinked(folder: string, party: Party): ReturnType<typeof connect> {
+export async function connectLinked(folder: string, service: ServiceProcess): ReturnType<typeof connect> {
   const unlinked = await connect(folder)
   await unlinked.socket
     .waitForConnectionUpdate(async ({ qr }) => {
-      if (qr) await party.ask('scan', qr)
+      if (qr) await service.ask('scan', qr)
       return false
     })
     .catch(() => {})
