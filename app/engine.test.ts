@@ -3,7 +3,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { expect, it, vi } from 'vitest'
 import { makeEngineLogger } from './engine'
 
-it('logs on while standard error can not be written', () => {
+it('the logger survives failed writes to standard error', () => {
   const write = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
     throw new Error('ENOSPC')
   })

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { encryptedStream } from '../lib'
 import { setupWritableTmpDir } from './host'
 
-it("keeps the engine's temporary files in the runtime's folder, also where Node ignores the variables", async () => {
+it("keeps the engine's temporary files in the runtime's folder, also where Node ignores TMPDIR", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'runtime-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   mkdirSync(join(folder, 'tmp'))

@@ -3,6 +3,7 @@ import { Semaphore } from 'async-mutex'
 import type { Engine } from './engine'
 import type { Log } from './log'
 import { finalAnswer, type Order, type Orders, waitForAnswer } from './orders'
+import { normalizePhoneNumber } from './phone-number'
 import type { SentMessages } from './sent-messages'
 import type { Session, Socket } from './session'
 
@@ -16,6 +17,8 @@ const UNANSWERED_AT_ONCE = 20
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
 type Sent = { ok: true; messageId: string }
+/** What makes two orders to one number equal. Each command says it for its own kind. */
+type Identity = { kind: string; [field: string]: unknown }
 
 /** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
 export const makeInvitations = ({
@@ -56,13 +59,13 @@ export const makeInvitations = ({
   }
 
   /**
-   * Resolves only once an ack or receipt has confirmed the message. `imageDigest` identifies the content's image. An
-   * order that is given again before its reply, as by a double tap, is the same invitation and gets the same reply.
+   * Resolves only once an ack or receipt has confirmed the message. Two orders to one number with the same `identity`
+   * are the same invitation: given again before its reply, as by a double tap, it gets the same reply.
    */
-  const send = async (socket: Socket, phone: unknown, content: Content, imageDigest?: string): Promise<Sent> => {
+  const send = async (socket: Socket, phone: unknown, content: Content, identity: Identity): Promise<Sent> => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
-    const key = JSON.stringify([jid, content.text ?? content.caption ?? '', imageDigest])
+    const key = JSON.stringify([jid, identity])
     const due = repliesDue.get(socket) ?? new Map<string, Promise<Sent>>()
     repliesDue.set(socket, due)
     const reply = due.get(key) ?? sendOnce(engine, socket, jid, content, key).finally(() => due.delete(key))
@@ -97,18 +100,21 @@ export const makeInvitations = ({
     async sendText(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text } = required(payload)
-      return send(socket, phone, { text: (text || undefined) as string })
+      return send(socket, phone, { text: (text || undefined) as string }, { kind: 'text', text })
     },
 
     async sendImage(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text: caption } = required(payload)
       const { bytes: image, mimetype, digest } = chooseImage(required(payload))
-      return send(socket, phone, { image, caption: caption as string | undefined, mimetype }, digest)
+      const content = { image, caption: caption as string | undefined, mimetype }
+      return send(socket, phone, content, { kind: 'image', caption: caption || '', digest })
     },
 
     async setImage(payload: Payload = {}) {
-      cachedImage = payload.imageBase64 ? decodeImage(payload) : undefined
+      // First of all, or after a refused image the last batch's would go out under the next party's text
+      cachedImage = undefined
+      if (payload.imageBase64) cachedImage = decodeImage(payload)
       log('info', `cached image ${cachedImage ? `${cachedImage.bytes.length} bytes` : 'null'}`)
       return { ok: true }
     },
@@ -121,10 +127,10 @@ export const makeInvitations = ({
       const socket = ensureConnected()
       const { phones = [] } = required(payload) as { phones?: unknown[] }
       // A name among the numbers may cause an error for the whole list
-      const found = await socket.onWhatsApp(...phones.map(dialled).filter(number => /^\d+$/.test(number)))
+      const found = await socket.onWhatsApp(...phones.map(phoneToUser).filter(user => /^\d+$/.test(user)))
       if (!found) throw new Error('the service did not answer')
       const registered = new Set(found.filter(({ exists }) => exists).map(({ jid }) => userPart(jid)))
-      const map = phones.map(phone => [withoutPlus(phone), registered.has(dialled(phone))])
+      const map = phones.map(phone => [withoutPlus(phone), registered.has(phoneToUser(phone))])
       return { map: Object.fromEntries(map) }
     },
   }
@@ -139,32 +145,25 @@ const required = (payload: Payload | undefined): Payload => {
 
 const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 
-/**
- * The "(0)" that is only dialled at home, blanks, dashes, brackets, a spreadsheet's "'", and the invisible direction
- * marks that copying from a right-to-left page leaves.
- */
-const SEPARATORS = /\(0\)|[\s'\-()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
+/** The user part of the number's JID. */
+const phoneToUser = (phone: unknown): string => userPart(normalizePhoneNumber(phone))
 
-/** With the 0 of the ".0" that a spreadsheet leaves, it is a stranger's number. After other dots the 0 is its own. */
-const DOTS = /(?<=^\+?\d+)\.0$|\./g
-
-const dialled = (phone: unknown): string =>
-  userPart(
-    String(phone)
-      .replace(SEPARATORS, '')
-      .replace(DOTS, '')
-      .replace(/^(\+|00)/, ''),
-  )
-
-const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => dialled(phone) + USER_SERVER_JID
+const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => phoneToUser(phone) + USER_SERVER_JID
 
 const userPart = (text: string): string => text.split(/[@:]/)[0] ?? ''
 
 const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('base64')
 
+/**
+ * A character that is in neither base64 alphabet, nor a line break, or padding before the end. `Buffer` skips the one and
+ * stops at the other, so that an address or an SVG's source would go out as a broken picture.
+ */
+const NOT_BASE64 = /[^\w+/=\s-]|=\s*[^=\s]/
+
 const decodeImage = ({ imageBase64, mimeType }: Payload) => {
   // A web page has its pictures as data URLs
-  const bytes = Buffer.from((imageBase64 as string).replace(/^data:[^,]*,/, ''), 'base64')
+  const base64 = String(imageBase64).replace(/^data:[^,]*,/, '')
+  const bytes = Buffer.from(NOT_BASE64.test(base64) ? '' : base64, 'base64')
   if (!bytes.length) throw new Error(NO_IMAGE)
   return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, digest: sha256(bytes) }
 }

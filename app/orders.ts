@@ -2,7 +2,7 @@ import type { BinaryNode, WASocket } from '../lib'
 import type { Engine } from './engine'
 
 /** More than there are guests at a wedding. */
-const FAILED_KEPT = 2000
+const MAX_REPEATABLE = 2000
 
 /** The ack or receipt for a message. `refusal` is the error code of a nack. */
 export interface Answer {
@@ -33,29 +33,29 @@ export const finalAnswer = ({ answer, hasLeft }: Order): Answer | undefined =>
  */
 export const makeOrders = () => {
   const underWay = new Map<string, Order>()
-  /** Oldest first. */
-  const failed = new Map<string, Order>()
+  /** Orders that the web application will give again: they failed, or their `ok` was lost. Oldest first. */
+  const repeatable = new Map<string, Order>()
 
   /** A failed order that is acked late is kept: the web application was told that it failed, and will retry it. */
   const takeAnswer = (messageId = '', answer: Answer) => {
-    const order = underWay.get(messageId) ?? failed.get(messageId)
+    const order = underWay.get(messageId) ?? repeatable.get(messageId)
     if (!order || order.answer) return
     order.answer = answer
-    if (answer.refusal) failed.delete(messageId)
+    if (answer.refusal) repeatable.delete(messageId)
     order.onAnswer?.()
   }
 
   /** Evicts unsent orders first, so that a batch of them can't push out the orders that a guest may have received. */
   const evictOne = () => {
-    const all = [...failed.values()]
+    const all = [...repeatable.values()]
     const evicted = all.find(({ hasLeft }) => !hasLeft) ?? all[0]
-    if (evicted) failed.delete(evicted.messageId)
+    if (evicted) repeatable.delete(evicted.messageId)
   }
 
   /** Keeps an order that the web application will give again, unless it was cleared. */
   const keep = (order: Order) => {
-    if (underWay.delete(order.messageId)) failed.set(order.messageId, order)
-    if (failed.size > FAILED_KEPT) evictOne()
+    if (underWay.delete(order.messageId)) repeatable.set(order.messageId, order)
+    if (repeatable.size > MAX_REPEATABLE) evictOne()
   }
 
   return {
@@ -64,10 +64,10 @@ export const makeOrders = () => {
      * else creates one with `newId`.
      */
     begin(fingerprint: string, newId: string): Order {
-      const open = [...failed.values(), ...[...underWay.values()].filter(finalAnswer)]
+      const open = [...repeatable.values(), ...[...underWay.values()].filter(finalAnswer)]
       const equal = open.filter(order => order.fingerprint === fingerprint)
       const order = equal.at(-1) ?? { fingerprint, messageId: newId, hasLeft: false }
-      failed.delete(order.messageId)
+      repeatable.delete(order.messageId)
       underWay.set(order.messageId, order)
       return order
     },
@@ -85,7 +85,7 @@ export const makeOrders = () => {
       const order = underWay.get(messageId)
       if (order && !isReplyDelivered) keep(order)
       underWay.delete(messageId)
-      if (isReplyDelivered) failed.delete(messageId)
+      if (isReplyDelivered) repeatable.delete(messageId)
     },
 
     /**
@@ -102,7 +102,7 @@ export const makeOrders = () => {
 
     clear(): void {
       underWay.clear()
-      failed.clear()
+      repeatable.clear()
     },
   }
 }

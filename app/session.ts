@@ -4,6 +4,7 @@ import type { Engine } from './engine'
 import { failureText, stackOf } from './failure'
 import type { Log } from './log'
 import type { Orders } from './orders'
+import { normalizePhoneNumber } from './phone-number'
 import type { SentMessages } from './sent-messages'
 import { makeWriteGate } from './write-gate'
 
@@ -121,7 +122,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
     try {
       const engine = await loadZodadez()
-      const digits = String(options.phoneNumber ?? '').replace(/\(0\)|[^0-9]/g, '')
+      const digits = normalizePhoneNumber(options.phoneNumber ?? '').replace(/\D/g, '')
       const auth = await onceFolderIsFree(async () => {
         if (superseded()) return undefined
         await prepareFolder(digits, Boolean(options.skipWipe))
@@ -331,7 +332,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   }
 }
 
-/** A host may type their number without the country code, or with the prefix for calls abroad. */
+/** A host may type their number without the country code, or with a prefix for calls abroad other than 00. */
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 export type Session = ReturnType<typeof makeSession>

@@ -1,0 +1,351 @@
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import fsPromises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+import { join } from 'node:path'
+import { describe, expect, it, vi } from 'vitest'
+import { seededRandom } from '../dev/random'
+import {
+  auth,
+  boot,
+  CLOSED_PAGES,
+  connected,
+  currentSocket,
+  engine,
+  home,
+  liveSockets,
+  PAIRED,
+  pass,
+  replaceEngine,
+  settle,
+  write,
+} from './test-runtime'
+
+/** Blocks `saveCreds` until the returned function is called. */
+const holdSaves = () => {
+  let release = () => {}
+  const released = new Promise<void>(resolve => {
+    release = resolve
+  })
+  engine.beforeSave = () => released
+  return release
+}
+
+describe('pairing', () => {
+  it('shows the QR code, reconnects after the restart that ends a pairing, and sends "ready"', async () => {
+    const { say, updates, last } = boot()
+    say('start')
+    await settle()
+    engine.sockets[0]?.update({ qr: 'first' })
+    await settle()
+    expect(last('connection-update')).toEqual({ state: 'qr', qrDataUrl: 'data:first' })
+
+    write(auth, PAIRED)
+    engine.sockets[0]?.close(515)
+    await pass(999)
+    expect(engine.sockets).toHaveLength(1)
+    await pass(1)
+    engine.sockets[1]?.open()
+    expect(updates()).toEqual(['connecting', 'qr', 'connecting: completing pairing', 'connecting', 'connected'])
+    expect(last('ready')).toEqual({ phoneNumber: '972501234567' })
+  })
+
+  it.each<[string, (runtime: ReturnType<typeof boot>) => void]>([
+    ['a second "start"', ({ say }) => say('start')],
+    ['a lost link', () => currentSocket().close(428)],
+  ])('keeps a new pairing when %s comes while the credentials are being saved', async (_, interrupt) => {
+    const runtime = boot()
+    runtime.say('start')
+    await settle()
+    const saved = holdSaves()
+    Object.assign(currentSocket().authState.creds, PAIRED['creds.json'])
+    currentSocket().ev.emit('creds.update', {})
+    interrupt(runtime)
+    await settle()
+    saved()
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(2)
+    expect(currentSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
+  })
+
+  it.each(['+972-50-1234567', '00972501234567', '972501234567.0'])(
+    '"start" with the number %s shows a pairing code after 7 s, no QR code, and logs no code',
+    async phoneNumber => {
+      const { say, updates, last, logs } = boot()
+      say('start', { phoneNumber })
+      await settle()
+      currentSocket().update({ qr: 'unwanted' })
+      await pass(7000)
+      expect(last('connection-update')).toEqual({
+        state: 'pairing-code',
+        pairingCode: 'ABCD1234',
+        phoneNumber: '972501234567',
+      })
+      expect(updates()).not.toContain('qr')
+      expect(logs().join()).not.toContain('ABCD1234')
+    },
+  )
+
+  const breakOffLogin = async () => {
+    currentSocket().ws.emit('frame')
+    currentSocket().close(428)
+    await pass(4000)
+  }
+  it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
+    ['in international form keeps the pairing', '+972-50-1234567', () => {}, true],
+    ['in national form keeps the pairing', '050-123-4567', () => {}, true],
+    ['with another prefix for calls abroad keeps the pairing', '011972501234567', () => {}, true],
+    ['keeps the pairing after one login that broke off', '972501234567', breakOffLogin, true],
+    [
+      'keeps the pairing when a login has succeeded since the refusal',
+      '972501234567',
+      async ({ say }) => {
+        currentSocket().close(401)
+        say('start')
+        await settle()
+        currentSocket().ws.emit('CB:success')
+        say('stop')
+      },
+      true,
+    ],
+    [
+      'wipes the pairing when the service has refused the login',
+      '972501234567',
+      () => currentSocket().close(401),
+      false,
+    ],
+    [
+      'wipes the pairing when two logins in a row broke off',
+      '972501234567',
+      () => breakOffLogin().then(breakOffLogin),
+      false,
+    ],
+    ['of another account wipes the pairing', '972507654321', () => {}, false],
+  ])('"start" with the linked number %s', async (_, phoneNumber, before, keepsPairing) => {
+    write(auth, PAIRED)
+    const runtime = boot()
+    await settle()
+    await before(runtime)
+    runtime.say('start', { phoneNumber })
+    await settle()
+    expect(currentSocket().config.auth.creds).toEqual(keepsPairing ? PAIRED['creds.json'] : { registered: false })
+    const wiped = 'wiped AUTH_DIR for fresh session (hasValidCreds=true, phoneMode=true)'
+    expect(runtime.logs().includes(wiped)).toBe(!keepsPairing)
+  })
+
+  it("fails the start with another number when the old account's credentials cannot be wiped", async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    const remove = vi.spyOn(fsPromises, 'rm').mockRejectedValue(new Error('EPERM'))
+    syncBuiltinESMExports()
+    say('start', { phoneNumber: '972507654321' })
+    await settle()
+    remove.mockRestore()
+    syncBuiltinESMExports()
+    expect(last('start-result')).toEqual({ status: 'failed', error: 'EPERM' })
+    expect(liveSockets()).toEqual([])
+  })
+
+  it('reports why the service gave no pairing code', async () => {
+    const { say, last } = boot()
+    say('start', { phoneNumber: '972501234567' })
+    await settle()
+    currentSocket().answers.requestPairingCode = () => Promise.reject(new Error('refused'))
+    await pass(7000)
+    expect(last('connection-update')).toEqual({ state: 'failed', error: 'בקשת קוד צימוד נכשלה: refused' })
+  })
+
+  it('logs that the credentials could not be saved', async () => {
+    const { say, logs } = boot()
+    say('start')
+    await settle()
+    engine.beforeSave = () => Promise.reject(new Error('ENOSPC'))
+    currentSocket().ev.emit('creds.update', {})
+    await settle()
+    expect(logs().at(-1)).toBe('saving the credentials failed: ENOSPC')
+  })
+
+  it('requests no pairing code while an account is linked', async () => {
+    write(auth, PAIRED)
+    const { say } = boot()
+    await settle()
+    say('start', { phoneNumber: '972507654321', skipWipe: true })
+    await pass(7000)
+    expect(engine.sockets.flatMap(({ calls }) => calls)).toEqual(['end restart'])
+  })
+})
+
+describe('the end of a session', () => {
+  it.each<[string, number | undefined, boolean, unknown[], string, number]>([
+    ['a lost connection reconnects after 4 s', 428, true, ['disconnected', 'connecting'], 'connecting', 2],
+    [
+      'an error without a status reconnects after 4 s',
+      undefined,
+      true,
+      ['disconnected', 'connecting'],
+      'connecting',
+      2,
+    ],
+    ['a timeout without a pairing does not reconnect', 408, false, ['disconnected'], 'disconnected', 1],
+    [
+      'a logout by the service keeps the credentials and does not reconnect',
+      401,
+      true,
+      ['logged-out'],
+      'logged-out',
+      1,
+    ],
+  ])('%s', async (_, code, paired, updates, status, sockets) => {
+    if (paired) write(auth, PAIRED)
+    const runtime = boot()
+    if (!paired) runtime.say('start')
+    await settle()
+    engine.sockets[0]?.close(code)
+    expect(runtime.last('connection-update')?.error).toBe('gone')
+    await pass(4000)
+    expect(runtime.updates().slice(1)).toEqual(updates)
+    runtime.say('status')
+    expect(runtime.last('status-result')).toEqual({ status, phoneNumber: null })
+    expect(engine.sockets).toHaveLength(sockets)
+    expect(existsSync(join(auth, 'creds.json'))).toBe(paired)
+  })
+
+  it.each(CLOSED_PAGES)('reconnects while the page is closed and "send" %s', async (_, closed) => {
+    write(auth, PAIRED)
+    const { page } = boot()
+    await settle()
+    page.closed = closed
+    currentSocket().close(428)
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(2)
+  })
+
+  it('"stop" sends no connection update and cancels the pending reconnect', async () => {
+    write(auth, PAIRED)
+    const { say, last, updates } = boot()
+    await settle()
+    engine.sockets[0]?.close(428)
+    say('stop')
+    await pass(10_000)
+    expect(last('stop-result')).toEqual({ ok: true })
+    expect(updates()).toEqual(['connecting', 'disconnected'])
+    expect(engine.sockets).toHaveLength(1)
+    expect(readdirSync(auth)).toEqual(['creds.json'])
+  })
+
+  it('a reconnect shares the row locks of the socket before it', async () => {
+    write(auth, PAIRED)
+    boot()
+    await settle()
+    currentSocket().close(428)
+    await pass(4000)
+    expect(engine.sockets.map(({ config }) => config.auth.keys.place)).toEqual([auth, auth])
+  })
+
+  it('a logout wipes the credentials after a save in progress, not before', async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    const saved = holdSaves()
+    currentSocket().ev.emit('creds.update', {})
+    say('stop', { logout: true })
+    await settle()
+    saved()
+    await settle()
+    expect(last('stop-result')).toEqual({ ok: true })
+    expect(readdirSync(auth)).toEqual([])
+  })
+
+  it('a read error fails the start and wipes nothing', async () => {
+    write(auth, PAIRED)
+    const { say, last } = boot()
+    await settle()
+    engine.sockets[0]?.close(401)
+    rmSync(join(auth, 'creds.json'))
+    mkdirSync(join(auth, 'creds.json'))
+    say('start')
+    await settle()
+    expect(last('start-result')).toMatchObject({ status: 'failed', error: expect.stringContaining('EISDIR') })
+    expect(readdirSync(auth)).toEqual(['creds.json'])
+  })
+
+  it('a reconnect that fails is retried', async () => {
+    write(auth, PAIRED)
+    const { logs } = boot()
+    await settle()
+    rmSync(join(auth, 'creds.json'))
+    mkdirSync(join(auth, 'creds.json'))
+    engine.sockets[0]?.close(428)
+    await pass(4000)
+    expect(logs().at(-1)).toContain('startSession failed: EISDIR')
+    rmSync(join(auth, 'creds.json'), { recursive: true })
+    write(auth, PAIRED)
+    await pass(4000)
+    expect(currentSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
+    expect(engine.sockets).toHaveLength(2)
+  })
+
+  it.each([
+    ['the automatic start at boot is retried', false, 1],
+    ['a "start" command is not retried', true, 0],
+  ])('after a failure, %s', async (_, byCommand, sockets) => {
+    if (!byCommand) write(auth, PAIRED)
+    engine.beforeAuth = () => Promise.reject(new Error('not now'))
+    const { say, logs } = boot()
+    if (byCommand) say('start', { phoneNumber: '972501234567', skipWipe: true })
+    await settle()
+    expect(logs().at(-1)).toBe('startSession failed: not now')
+    engine.beforeAuth = async () => {}
+    await pass(4000)
+    expect(engine.sockets).toHaveLength(sockets)
+  })
+})
+
+it('keeps at most one live socket and answers each start, under random commands and events', async () => {
+  const random = seededRandom(7).below
+  for (let round = 0; round < 60; round++) {
+    replaceEngine()
+    engine.beforeAuth = async () => {
+      for (let i = random(4); i > 0; i--) await new Promise(resolve => setImmediate(resolve))
+    }
+    rmSync(home, { recursive: true, force: true })
+    write(auth, random(2) ? PAIRED : {})
+    const { say, sent, updates } = boot()
+    let starts = 0
+    const moves = [
+      () => {
+        starts++
+        say('start', random(2) ? {} : { phoneNumber: '123' })
+      },
+      () => say('stop', { logout: random(2) === 1 }),
+      () => liveSockets()[0]?.open(),
+      () => liveSockets()[0]?.close([428, 401, 515, undefined][random(4)]),
+      () => liveSockets()[0]?.update({ qr: 'text' }),
+      () => vi.advanceTimersByTimeAsync([10, 1000, 4000, 7000][random(4)] ?? 0),
+      () => new Promise(resolve => setImmediate(resolve)),
+    ]
+    for (let step = 0; step < 25; step++) await moves[random(moves.length)]?.()
+    await pass(0)
+    expect(liveSockets().length, `round ${round}`).toBeLessThanOrEqual(1)
+    expect(sent.filter(({ name }) => name === 'start-result')).toHaveLength(starts)
+
+    say('stop', { logout: true })
+    await settle()
+    const said = updates().length
+    for (const socket of engine.sockets) {
+      socket.open()
+      socket.close(428)
+      socket.ev.emit('creds.update', {})
+    }
+    await pass(10_000)
+    expect(liveSockets(), `round ${round}`).toEqual([])
+    expect(updates()).toHaveLength(said)
+    expect(readdirSync(auth)).toEqual([])
+  }
+})
+
+it('answers "start" with the connected number while connected', async () => {
+  const { ask, updates } = await connected()
+  expect(await ask('start', { phoneNumber: '1' })).toEqual({ status: 'connected', phoneNumber: '972501234567' })
+  expect(updates()).toEqual(['connecting', 'connected'])
+})
