@@ -1,8 +1,9 @@
 /**
- * Builds the phone's single bundle, dist/runtime.cjs. The engine is embedded as a string and compiled when the first
+ * Builds the phone's single bundle, dist/runtime.cjs, and dist/licenses.txt, which goes with it. The engine is embedded as a string and compiled when the first
  * session starts: parsing it as code would take longer than everything else before "boot".
  */
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path/posix'
 import { fileURLToPath } from 'node:url'
 import { type BuildOptions, build } from 'esbuild'
 import { jpegDecoderWasm, workerSource } from '../lib/Utils/media/picture-worker-files'
@@ -17,8 +18,13 @@ const shared: BuildOptions = {
   supported: { 'regexp-unicode-property-escapes': true },
 }
 
+/** The source files of all bundles, each below the folder of its package. */
+const bundled = new Set<string>()
+
 async function bundle(options: BuildOptions): Promise<string> {
-  const { outputFiles } = await build({ ...shared, ...options, write: false })
+  const { outputFiles, metafile } = await build({ ...shared, ...options, write: false, metafile: true })
+  for (const { inputs } of Object.values(metafile.outputs))
+    for (const [file, { bytesInOutput }] of Object.entries(inputs)) if (bytesInOutput) bundled.add(file)
   const { text } = outputFiles[0]!
   // Without ICU, as on phones, one such literal keeps the whole file from loading. In a string the "\" is doubled
   const literal = /(?<!\\)(?:\\\\)*\\p\{.{0,40}/i.exec(text)
@@ -71,3 +77,30 @@ const runtime = await bundle({
 })
 mkdirSync('dist', { recursive: true })
 writeFileSync('dist/runtime.cjs', runtime)
+writeFileSync('dist/licenses.txt', licensesOf(bundled))
+
+/** The name, version and licence of each file's package: most licences ask that their text goes with every copy. */
+function licensesOf(files: Iterable<string>): string {
+  const packages = new Map<string, Set<string>>()
+  for (const file of files) {
+    const [folder] = /^.*node_modules\/(?:@[^/]+\/)?[^/]+/.exec(file) ?? []
+    if (!folder) continue
+    const texts = packages.get(folder) ?? new Set()
+    packages.set(folder, texts)
+    // A part that comes from elsewhere, as a codec does, has its own licence beside it
+    for (let place = dirname(file); place.startsWith(folder); place = dirname(place))
+      for (const name of readdirSync(place))
+        if (/^(licen[cs]e|copying|notice)/i.test(name)) texts.add(join(place, name))
+  }
+  return [...packages].sort().map(describePackage).join('\n\n')
+}
+
+function describePackage([folder, licenseFiles]: [string, Set<string>]): string {
+  const { name, version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+  const readmes = readdirSync(folder).filter(file => /^readme/i.test(file))
+  const files = licenseFiles.size ? [...licenseFiles] : readmes.map(file => join(folder, file))
+  const texts = files.map(file => readFileSync(file, 'utf8').trim())
+  if (!texts.some(text => /copyright|\(c\)/i.test(text)))
+    throw new Error(`${name} comes without the text of its licence`)
+  return [`${name} ${version}`, '='.repeat(72), ...texts].join('\n\n')
+}
