@@ -55,6 +55,8 @@ const poll = { name: '?', values: ['a', 'b'] }
 const pollOptions = { name: '?', options: [{ optionName: 'a' }, { optionName: 'b' }] }
 const messageSecret = Buffer.alloc(32, 7)
 const startDate = new Date(5999)
+const now = 1_700_000_000_999
+const listReply = { title: 'Soup', listType: 1, singleSelectReply: { selectedRowId: 'soup' }, description: 'Hot' }
 
 test.each<[string, AnyMessageContent, object]>([
   ['one contact', { contacts: { contacts: [ann] } }, { contactMessage: ann, ...withSecret }],
@@ -114,7 +116,52 @@ test.each<[string, AnyMessageContent, object]>([
       },
     },
   ],
+  [
+    'an album',
+    { album: { expectedImageCount: 2, expectedVideoCount: 1 } },
+    { albumMessage: { expectedImageCount: 2, expectedVideoCount: 1 }, ...withSecret },
+  ],
+  [
+    'an edit that mentions a guest',
+    { text: 'At 8!', mentions: [guest], edit: key },
+    {
+      protocolMessage: {
+        key,
+        type: 14,
+        editedMessage: {
+          extendedTextMessage: { text: 'At 8!', contextInfo: { mentionedJid: [guest], nonJidMentions: 0 } },
+        },
+        timestampMs: now,
+      },
+      ...withSecret,
+    },
+  ],
+  [
+    'the answer to a plain button',
+    { buttonReply: { displayText: 'Yes', id: 'yes', index: 1 }, type: 'plain' },
+    { buttonsResponseMessage: { selectedButtonId: 'yes', selectedDisplayText: 'Yes', type: 1 }, ...withSecret },
+  ],
+  ['the answer to a list', { listReply }, { listResponseMessage: listReply, ...withSecret }],
+  ['our phone number', { sharePhoneNumber: true }, { protocolMessage: { type: 11 }, ...withSecret }],
+  [
+    "a request for the guest's phone number",
+    { requestPhoneNumber: true },
+    { requestPhoneNumberMessage: {}, ...withSecret },
+  ],
+  [
+    'limited sharing',
+    { limitSharing: true },
+    {
+      protocolMessage: {
+        type: 27,
+        limitSharing: { sharingLimited: true, trigger: 1, limitSharingSettingTimestamp: now, initiatedByMe: true },
+      },
+      ...withSecret,
+    },
+  ],
 ])('%s', async (_, content, expected) => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+  onTestFinished(() => clock.mockRestore())
   const getCallLink = async (type: string, { startTime }: { startTime: number }) => `${type}-${startTime}`
   expect(asRead(await generate(content, { getCallLink }))).toEqual(expected)
 })

@@ -139,6 +139,19 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
+      'deleting a message drops it and its updates',
+      [
+        ['messages.upsert', { messages: [message('1'), message('2')], type: 'notify' }],
+        ['messages.update', ['1', '3'].map(id => ({ key: message(id).key, update: { status: 4 } }))],
+        ['messages.delete', { keys: [message('1').key] }],
+        ['messages.delete', { keys: [message('3').key, message('1').key] }],
+      ],
+      {
+        'messages.upsert': { messages: [message('2')], type: 'notify' },
+        'messages.delete': { keys: [message('1').key, message('3').key] },
+      },
+    ],
+    [
       'one reaction an author, on the message or by itself',
       [
         ['messages.upsert', { messages: [message('1')], type: 'notify' }],
