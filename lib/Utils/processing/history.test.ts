@@ -33,7 +33,7 @@ const stored = (chat: string, id: number, fromMe: boolean, more: proto.WebMessag
   },
 })
 
-it('tells of chats, their contacts and both addresses of a user', () => {
+it('extracts the chats, messages, contacts and LID mappings of a history', () => {
   const receipt = (userJid: string) => ({ userReceipt: [{ userJid }] })
   const business = {
     messageStubType: WAMessageStubType.BIZ_PRIVACY_MODE_TO_FB,
@@ -114,7 +114,7 @@ async function receive(pieces: { conversations: proto.Conversation[]; asFile: bo
   return { histories, rows, learned, recorded: creds.processedHistoryMessages.length }
 }
 
-it('gives the same events however the history is cut, within messages or as files', async () => {
+it('emits the same events however the history is split into chunks, inline or as files', async () => {
   const conversations = Array.from({ length: 12 }, (_, chat): proto.Conversation => {
     const id = chat % 2 ? `${chat}@lid` : `${chat}00@s.whatsapp.net`
     const messages = Array.from({ length: chat * 7 }, (_, index) => stored(id, index, index % 3 === 0))
@@ -158,7 +158,7 @@ function serve(pieces: Uint8Array[], seconds = 0): () => boolean | undefined {
   return () => request?.aborted
 }
 
-it('lets go of a file that is cut, too large or too slow, and of all files when the socket ends', async () => {
+it('aborts a history download that stalls, is too large or too slow, or whose socket ends', async () => {
   const publish = (conversation: proto.Conversation) => {
     const { historySyncNotification } = service.packHistory({ conversations: [conversation] }, { asFile: true })
     return { notification: historySyncNotification!, file: service.files.get(historySyncNotification!.directPath!)! }

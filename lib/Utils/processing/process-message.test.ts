@@ -23,7 +23,7 @@ async function process(message: Partial<WAMessage>, scripted = scriptedContext()
   return scripted
 }
 
-it('tells the app what follows from a message', async () => {
+it('emits the chat, message and group events that a received message causes', async () => {
   const text = { message: { conversation: 'Hi' } }
   const target = { remoteJid: '200@s.whatsapp.net', id: 'B2' }
   const reaction = (key: proto.MessageKey) => ({ message: { reactionMessage: { key, text: '👍' } } })
@@ -198,18 +198,15 @@ const OWN_PHONE_ONLY: Record<string, proto.Message.ProtocolMessage> = {
   },
 }
 
-it.each(Object.entries(OWN_PHONE_ONLY))(
-  'takes %s from the own account alone, also without a socket',
-  async (_, content) => {
-    async function effectsOf(key: WAMessage['key']) {
-      const scripted = scriptedContext({ logger: undefined, ended: undefined })
-      const { heard, rows, learned } = await process({ key, ...protocol(content) }, scripted)
-      return [...heard, ...rows, ...learned]
-    }
-    expect(await effectsOf(me)).not.toEqual([])
-    expect(await effectsOf(guest)).toEqual([])
-  },
-)
+it.each(Object.entries(OWN_PHONE_ONLY))('accepts %s only from the own account', async (_, content) => {
+  async function effectsOf(key: WAMessage['key']) {
+    const scripted = scriptedContext({ logger: undefined, ended: undefined })
+    const { heard, rows, learned } = await process({ key, ...protocol(content) }, scripted)
+    return [...heard, ...rows, ...learned]
+  }
+  expect(await effectsOf(me)).not.toEqual([])
+  expect(await effectsOf(guest)).toEqual([])
+})
 
 it('stores the LIDs of phone numbers before sessions move to them', async () => {
   const large = Long.fromString('9223372036854775809', true)
@@ -232,7 +229,7 @@ it('stores the LIDs of phone numbers before sessions move to them', async () => 
   ])
 })
 
-it('joins the content that the phone sends again with what the stanza told', async () => {
+it('merges content that the phone resends with the metadata of the original stanza', async () => {
   const scripted = scriptedContext()
   const { placeholderResendCache } = scripted.context
   await placeholderResendCache.set('known', { key: { ...member, id: 'known' }, pushName: 'Guest', messageTimestamp: 1 })

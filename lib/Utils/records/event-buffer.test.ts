@@ -49,7 +49,7 @@ const answerBy = (guest: string, id: string): Emission => [
   [{ key: message(id).key, update: answersOf(guest) }],
 ]
 
-describe('what is held becomes one event of each kind', () => {
+describe('merging buffered events', () => {
   test.each<[string, Emission[], EventMap]>([
     [
       'unread counts add up',
@@ -60,7 +60,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [chatAsUnread(3)] },
     ],
     [
-      'a mark by hand replaces the count, and null takes the mark back',
+      'marking a chat as unread replaces its unread count, and null clears the mark',
       [
         ['chats.upsert', [chatAsUnread(5), { id: 'd', unreadCount: -1 }]],
         ['chats.update', [chatAsUnread(-1), { id: 'd', unreadCount: null }]],
@@ -68,7 +68,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [chatAsUnread(-1), { id: 'd', unreadCount: undefined }] },
     ],
     [
-      'a chat takes in the update that came before it',
+      'a chat upsert absorbs an earlier update',
       [
         ['chats.update', [{ id: 'c', name: 'M', unreadCount: 2, archived: true }]],
         ['chats.upsert', [{ id: 'c', name: 'N', unreadCount: 1 }]],
@@ -76,7 +76,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [{ id: 'c', name: 'N', unreadCount: 3, archived: true }] },
     ],
     [
-      'a deleted chat is only deleted, and a later update brings it back',
+      'deleting a chat drops its upsert, and a later update cancels the delete',
       [
         ['chats.upsert', [{ id: 'c' }, { id: 'd' }]],
         ['chats.delete', ['c', 'd']],
@@ -85,7 +85,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.update': [{ id: 'd', archived: true }], 'chats.delete': ['c'] },
     ],
     [
-      'a message read before it was heard of does not count as unread',
+      'a message that is read while buffered does not count as unread',
       [
         ['messages.upsert', { messages: [message('1'), message('2', { messageStubType: 1 })], type: 'notify' }],
         ['chats.update', [{ id: 'chat', unreadCount: 1 }]],
@@ -100,7 +100,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'a message takes in its earlier update, and a second copy keeps the first time',
+      'a message upsert absorbs an earlier update, and a duplicate keeps the first timestamp',
       [
         ['messages.update', [{ key: message('1').key, update: { status: 3 } }]],
         ['messages.upsert', { messages: [message('1', { messageTimestamp: 5 })], type: 'append' }],
@@ -109,7 +109,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'messages.upsert': { messages: [message('1', { messageTimestamp: 5, pushName: 'P' })], type: 'append' } },
     ],
     [
-      'an edit reaches the message of its own author only, before and after it',
+      'an edit is merged only into a message of the same author, whichever comes first',
       [
         editBy('mallory'),
         editBy('alice'),
@@ -125,7 +125,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'a message stays whole when somebody else revokes it, and their word comes by itself',
+      'a revoke by somebody else is not merged into the message, but emitted by itself',
       [
         revokeBy('mallory'),
         ['messages.upsert', { messages: [message('1', { key: inGroup('alice') })], type: 'append' }],
@@ -139,7 +139,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'deleting a message drops it and its updates',
+      'deleting a message drops its upsert and its updates',
       [
         ['messages.upsert', { messages: [message('1'), message('2')], type: 'notify' }],
         ['messages.update', ['1', '3'].map(id => ({ key: message(id).key, update: { status: 4 } }))],
@@ -152,7 +152,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'one reaction an author, on the message or by itself',
+      'only the last reaction of an author is kept, in the buffered message or by itself',
       [
         ['messages.upsert', { messages: [message('1')], type: 'notify' }],
         ...['1', '1', '2'].map(
@@ -171,7 +171,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'all answers to an event arrive, on the message or by themselves',
+      'the event responses of all guests are kept, in the buffered message or in one update',
       [
         answerBy('ann', '1'),
         answerBy('ann', '2'),
@@ -186,7 +186,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'receipts of one user grow together',
+      'receipts of one user for a message are merged',
       [
         ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', receiptTimestamp: 1 } }]],
         ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', readTimestamp: 2 } }]],
@@ -218,7 +218,7 @@ describe('what is held becomes one event of each kind', () => {
     expect(Object.keys(delivered[0] ?? {})).toEqual(Object.keys(expected))
   })
 
-  test('history comes once, however often the phone repeats it; a contact comes again with a name', () => {
+  test('history that the phone repeats is emitted once, but a contact again when it has a name', () => {
     const chunk = () => history({ chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
     const former = (...users: string[]) => [{ groupJid: 'g', pastParticipants: users.map(userJid => ({ userJid })) }]
     for (const emission of [
@@ -248,7 +248,7 @@ describe('what is held becomes one event of each kind', () => {
     ])
   })
 
-  test('messages that are asked for come every time, and in one buffer the first copy stays, with its edits', () => {
+  test('on-demand history repeats messages, but does not replace a buffered copy with its edits', () => {
     const { ON_DEMAND } = proto.HistorySync.HistorySyncType
     const chunk = () =>
       history({
@@ -310,7 +310,7 @@ describe('what is held becomes one event of each kind', () => {
 describe('buffering', () => {
   const update = (id: string): ZodadezEventMap['chats.update'] => [{ id }]
 
-  test('holds back only what can be merged, and upserts of one type at a time', () => {
+  test('buffers only events that can be merged, and message upserts of one type at a time', () => {
     ev.buffer()
     ev.buffer()
     ev.emit('chats.update', update('held'))
@@ -325,7 +325,7 @@ describe('buffering', () => {
     })
   })
 
-  test('ends 100 ms after the last buffered call, but not under a plain holder; and by itself after 30 s', async () => {
+  test('flushes 100 ms after the last buffered function, or 30 s after a buffer() without flush()', async () => {
     const call = ev.createBufferedFunction(async (id: string, ms: number) => {
       ev.emit('chats.update', update(id))
       await new Promise(resolve => setTimeout(resolve, ms))
@@ -369,7 +369,7 @@ describe('buffering', () => {
     expect(delivered.map(events => Object.keys(events))).toEqual([['chats.update', 'groups.update'], ['chats.delete']])
   })
 
-  test('a listener that fails later is logged, whether its event was held back or not', async () => {
+  test('logs the rejection of an async listener, for buffered and unbuffered events', async () => {
     const logged: string[] = []
     ev = makeEventBuffer(pino({}, { write: line => logged.push(JSON.parse(line).err.message) }))
     ev.on('chats.update', async ([chat]) => {
@@ -383,7 +383,7 @@ describe('buffering', () => {
     expect(logged).toEqual(['at once', 'held back'])
   })
 
-  test('nothing is heard of a destroyed emitter, and nobody waits on it', () => {
+  test('a destroyed emitter emits nothing and refuses listeners', () => {
     const listener = vi.fn()
     ev.on('connection.update', listener)
     ev.buffer()
@@ -396,7 +396,7 @@ describe('buffering', () => {
   })
 })
 
-test('holding one more upsert does not walk through those that are held', () => {
+test('buffering one more upsert does not iterate over the buffered ones', () => {
   ev.buffer()
   const steps = vi.spyOn(Object.getPrototypeOf(new Map().values()), 'next')
   for (let at = 0; at < 200; at++) ev.emit('messages.upsert', { messages: [message(`${at}`)], type: 'append' })
