@@ -39,7 +39,7 @@ beforeEach(() => {
 })
 
 /** One patch for each chat that is muted, from version 1 on, and the states before and after each. */
-async function muting(...jids: string[]) {
+async function mutePatches(...jids: string[]) {
   const patches: proto.SyncdPatch[] = []
   const states = [newLTHashState()]
   for (const jid of jids) {
@@ -60,7 +60,7 @@ const chatsIn = ({ mutationMap }: Awaited<ReturnType<typeof decode>>) =>
 test('a record has its known index MAC and plaintext', async () => {
   const keys = { ...mutationKeys(Buffer.alloc(32, 7)), indexKey: Buffer.alloc(32, 1) }
   vi.mocked(mutationKeys).mockReturnValueOnce(keys)
-  const { patches } = await muting('a@b')
+  const { patches } = await mutePatches('a@b')
   expect(Buffer.from(recordOf(patches[0]).index!.blob!).toString('hex')).toBe(
     '3d03779d0471131627d650b527512bba171c5dd871866ea3ec54b6447731f359',
   )
@@ -69,7 +69,7 @@ test('a record has its known index MAC and plaintext', async () => {
 })
 
 test("decodes patches to the encoder's state, with one mutation per index: the latest", async () => {
-  const { patches, states } = await muting('a', 'b', 'c', 'b')
+  const { patches, states } = await mutePatches('a', 'b', 'c', 'b')
   const decoded = await decode(patches, true, 1)
   expect(decoded).toMatchObject({ state: states[4], complete: true })
   expect(chatsIn(decoded)).toBe('bc')
@@ -78,7 +78,7 @@ test("decodes patches to the encoder's state, with one mutation per index: the l
 })
 
 test('a forged patch is skipped, and the hash of the next one gives the gap away', async () => {
-  const { patches } = await muting('a', 'b', 'c', 'd')
+  const { patches } = await mutePatches('a', 'b', 'c', 'd')
   patches[1]!.patchMac = Buffer.alloc(32)
   const decoded = await decode(patches)
   expect([chatsIn(decoded), decoded.state.version, decoded.complete]).toEqual(['ac', 3, false])
@@ -115,7 +115,7 @@ test.each<[string, (record: proto.SyncdRecord) => unknown, string | RegExp, stri
   ],
   ['no value fails the decoding, with MAC checks on or off', record => delete record.value, /TypeError/, /TypeError/],
 ])('a record with %s', async (_name, damage, checked, unchecked) => {
-  const records = (await muting('a', 'b', 'c')).patches.map(recordOf)
+  const records = (await mutePatches('a', 'b', 'c')).patches.map(recordOf)
   damage(records[1]!)
   for (const [validateMacs, outcome] of [[true, checked] as const, [false, unchecked] as const]) {
     let read = ''
@@ -132,7 +132,7 @@ test.each<[string, (record: proto.SyncdRecord) => unknown, string | RegExp, stri
 })
 
 test('decodes a snapshot in several slices, and returns mutations only above the minimum version', async () => {
-  const { patches, states } = await muting(...Array.from({ length: 250 }, (_, number) => `${number}`))
+  const { patches, states } = await mutePatches(...Array.from({ length: 250 }, (_, number) => `${number}`))
   const { version, snapshotMac: mac, keyId } = patches.at(-1)!
   const snapshot = { version, mac, keyId, records: patches.map(recordOf) }
   const known = await decodeSyncdSnapshot(NAME, snapshot, getKey, 250)
@@ -189,10 +189,14 @@ test('a missing key is worth a retry, a malformed patch is not', async () => {
 })
 
 test('without an HKDF label, encoding and decoding fail with the name of the missing setting', async () => {
-  const { patches } = await muting('a')
+  const { patches } = await mutePatches('a')
   vi.stubEnv('ZODADEZ_APP_STATE_KEYS_LABEL', '')
   const snapshot = { version: { version: 1 }, records: patches.map(recordOf) }
-  for (const work of [() => muting('a'), () => decode(patches), () => decodeSyncdSnapshot(NAME, snapshot, getKey)]) {
+  for (const work of [
+    () => mutePatches('a'),
+    () => decode(patches),
+    () => decodeSyncdSnapshot(NAME, snapshot, getKey),
+  ]) {
     await expect(work()).rejects.toThrow('set ZODADEZ_APP_STATE_KEYS_LABEL')
   }
 })

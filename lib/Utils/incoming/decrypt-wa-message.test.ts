@@ -74,7 +74,7 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
     undefined,
     undefined,
   ],
-])('%s', async (_, content, said, failure) => {
+])('%s', async (_, content, conversation, failure) => {
   const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net', t: '1' }, content }
   const { fullMessage, decrypt } = decryptMessageNode(
     stanza,
@@ -84,7 +84,7 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
     pino({ level: 'silent' }),
   )
   await decrypt()
-  expect(fullMessage.message?.conversation || undefined).toBe(said)
+  expect(fullMessage.message?.conversation || undefined).toBe(conversation)
   expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
   expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
 })
@@ -118,7 +118,7 @@ test.each([
   ],
   ['does not store a LID that is already mapped', { sender_lid: '2000@lid' }, '2000@lid', []],
   ["does not store the recipient's LID as the sender's", { peer_recipient_lid: '3000@lid' }, null, []],
-])('%s', async (_, attrs, known, learned) => {
+])('%s', async (_, attrs, known, expected) => {
   const events: string[] = []
   const lidMapping = {
     getLIDForPN: async () => known,
@@ -138,5 +138,5 @@ test.each([
     pino({ level: 'silent' }),
   )
   await decrypt()
-  expect(events).toEqual(learned)
+  expect(events).toEqual(expected)
 })

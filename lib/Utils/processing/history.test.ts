@@ -99,7 +99,7 @@ it('extracts the chats, messages, contacts and LID mappings of a history', () =>
 
 /** The history events that a device emits for these chunks, and what it stores. */
 async function receive(pieces: { conversations: proto.Conversation[]; asFile: boolean }[], syncType = RECENT) {
-  const { context, creds, rows, learned } = scriptedContext()
+  const { context, creds, rows, lidUpdates } = scriptedContext()
   const ev = makeEventBuffer(context.logger)
   ev.on('creds.update', update => Object.assign(creds, update))
   const histories: unknown[] = []
@@ -111,7 +111,7 @@ async function receive(pieces: { conversations: proto.Conversation[]; asFile: bo
     await processMessage({ key, message, messageTimestamp: 1 }, { ...context, ev })
   }
   ev.flush()
-  return { histories, rows, learned, recorded: creds.processedHistoryMessages.length }
+  return { histories, rows, lidUpdates, recorded: creds.processedHistoryMessages.length }
 }
 
 it('emits the same events however the history is split into chunks, inline or as files', async () => {
@@ -168,9 +168,9 @@ it('aborts a history download that stalls, is too large or too slow, or whose so
   const bytes = Array.from(good.file, byte => Buffer.of(byte))
   const socket = new AbortController()
 
-  const isLargeLetGo = serve([large.file])
+  const isLargeAborted = serve([large.file])
   await expect(downloadHistory(large.notification, {})).rejects.toThrow('too large')
-  expect(isLargeLetGo()).toBe(true)
+  expect(isLargeAborted()).toBe(true)
 
   const cases: [pieces: Uint8Array[], seconds: number, reason: string][] = [
     [[good.file.subarray(0, 20)], 0, 'Timed Out'],
@@ -179,7 +179,7 @@ it('aborts a history download that stalls, is too large or too slow, or whose so
   ]
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   for (const [pieces, seconds, reason] of cases) {
-    const isLetGo = serve(pieces, seconds)
+    const isAborted = serve(pieces, seconds)
     let outcome: string | undefined
     downloadHistory(good.notification, { signal: socket.signal }).then(
       () => (outcome = 'whole'),
@@ -191,7 +191,7 @@ it('aborts a history download that stalls, is too large or too slow, or whose so
       await yieldToEventLoop()
       vi.advanceTimersByTime(1000)
     }
-    expect([outcome, isLetGo(), vi.getTimerCount()]).toEqual([reason, true, 0])
+    expect([outcome, isAborted(), vi.getTimerCount()]).toEqual([reason, true, 0])
     expect(passed).toBeLessThan(330)
   }
   vi.useRealTimers()

@@ -42,7 +42,7 @@ export function getAggregateVotesInPollMessage(
   }
   const votes = (pollUpdates ?? []).filter(({ vote }) => vote)
   for (const { vote, pollUpdateMessageKey } of lastOfEach(votes, update => update.pollUpdateMessageKey)) {
-    // Stored as JSON, it has its hashes in base64
+    // A vote that was stored as JSON has its hashes in base64
     for (const digest of proto.Message.PollVoteMessage.fromObject(vote!).selectedOptions ?? []) {
       entryOf(Buffer.from(digest).toString('hex'), 'Unknown').voters.add(getKeyAuthor(pollUpdateMessageKey, meId))
     }
@@ -67,7 +67,7 @@ export function getAggregateResponsesInEventMessage(
   const { EventResponseMessage } = proto.Message
   const answers = lastOfEach(eventResponses ?? [], answer => answer.eventResponseMessageKey).map(answer => ({
     author: getKeyAuthor(answer.eventResponseMessageKey, meId),
-    // Stored as JSON, it has the name of the enum's value
+    // A response that was stored as JSON has the enum value's name
     given: EventResponseMessage.fromObject(answer.response ?? answer.eventResponseMessage ?? {}).response,
   }))
   return ANSWERS.map(response => {

@@ -287,14 +287,15 @@ describe('merging buffered events', () => {
   })
 
   test('updates that wait for one chat are each applied by their own condition, and hold up no plain update', () => {
-    const once = (holds: boolean) => (held: BufferedEvents) => (held.historySets.chats.has('c') ? holds : undefined)
+    const whenInHistory = (holds: boolean) => (held: BufferedEvents) =>
+      held.historySets.chats.has('c') ? holds : undefined
     ev.buffer()
     ev.emit('chats.update', [{ id: 'c', name: 'before' }])
     ev.emit('chats.update', [
-      { id: 'c', pinned: 5, conditional: once(true) },
-      { id: 'c', unreadCount: -1, conditional: once(false) },
-      { id: 'c', muteEndTime: 9, conditional: once(true) },
-      { id: 'c', archived: true, conditional: once(true) },
+      { id: 'c', pinned: 5, conditional: whenInHistory(true) },
+      { id: 'c', unreadCount: -1, conditional: whenInHistory(false) },
+      { id: 'c', muteEndTime: 9, conditional: whenInHistory(true) },
+      { id: 'c', archived: true, conditional: whenInHistory(true) },
     ])
     ev.emit('chats.update', [{ id: 'c', archived: false }])
     ev.flush()
@@ -349,22 +350,22 @@ describe('buffering', () => {
   })
 
   test('a listener that throws or emits costs nobody an event, and the first failure reaches the caller', () => {
-    const heard: string[] = []
+    const calls: string[] = []
     ev.on('chats.update', () => {
       ev.buffer()
       ev.emit('chats.delete', ['x'])
       throw new Error('first')
     })
-    ev.on('chats.update', () => heard.push('second listener'))
+    ev.on('chats.update', () => calls.push('second listener'))
     ev.on('groups.update', () => {
-      heard.push('next event')
+      calls.push('next event')
       throw new Error('second')
     })
     ev.buffer()
     ev.emit('groups.update', [{ id: 'g' }])
     ev.emit('chats.update', update('c'))
     expect(() => ev.flush()).toThrow('first')
-    expect(heard).toEqual(['second listener', 'next event'])
+    expect(calls).toEqual(['second listener', 'next event'])
     ev.flush()
     expect(delivered.map(events => Object.keys(events))).toEqual([['chats.update', 'groups.update'], ['chats.delete']])
   })
