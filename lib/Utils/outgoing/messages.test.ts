@@ -249,15 +249,15 @@ test.each([
 })
 
 test('a forward raises the forwarding score, and drops mentions and the sender key', async () => {
-  const said = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
+  const original = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
   const groupKey = { groupId: group, axolotlSenderKeyDistributionMessage: messageSecret }
-  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: said }
+  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: original }
   const stored = { key, message: { ephemeralMessage: { message } } }
   expect(asRead(await generate({ forward: stored }))).toEqual({
     extendedTextMessage: { text: 'hi', contextInfo: { forwardingScore: 3, isForwarded: true } },
     ...withSecret,
   })
-  expect(said.contextInfo.forwardingScore).toBe(2)
+  expect(original.contextInfo.forwardingScore).toBe(2)
 
   const forward = async (content: AnyMessageContent) => asRead(await generate(content)).extendedTextMessage
   const own = { key: { ...key, fromMe: true }, message: { conversation: 'hi' } }
