@@ -8,7 +8,7 @@ import { downloadContentFromMessage } from '../media/media-download'
 /** All other app-state work is blocked while a blob downloads. */
 const DOWNLOAD_LIMIT_MS = 5 * TimeMs.Minute
 /** A snapshot of 5,000 contacts is about 1 MB. */
-const LARGEST_BLOB = 64 * 1024 * 1024
+const MAX_BLOB_BYTES = 64 * 1024 * 1024
 
 /** Snapshots and long lists of mutations are stored on the media hosts. */
 export async function downloadExternalBlob(
@@ -19,8 +19,8 @@ export async function downloadExternalBlob(
     const file = await downloadContentFromMessage({ mediaKey, directPath }, 'md-app-state', {
       options: { ...options, timeLimitMs: DOWNLOAD_LIMIT_MS },
     })
-    const blob = await readUpTo(file, LARGEST_BLOB + 1)
-    if (blob.length > LARGEST_BLOB) throw new StatusError('The app-state blob is too large', { statusCode: 413 })
+    const blob = await readUpTo(file, MAX_BLOB_BYTES + 1)
+    if (blob.length > MAX_BLOB_BYTES) throw new StatusError('The app-state blob is too large', { statusCode: 413 })
     return blob
   } catch (error) {
     // `fetch` reports a network error as a TypeError, which the resync would treat as irrecoverable

@@ -36,7 +36,7 @@ test.each<[ChatModification, string, string, object]>([
   [{ removeChatLabel: label }, 'regular 3 SET', 'label_jid 7 J', off],
   [{ addMessageLabel: label }, 'regular 3 SET', 'label_message 7 J M 0 0', on],
   [{ removeMessageLabel: label }, 'regular 3 SET', 'label_message 7 J M 0 0', off],
-])('%j goes to %s as %s', (mod, place, index, action) => {
+])('%O goes to %s as %s', (mod, place, index, action) => {
   const [type, apiVersion, operation] = place.split(' ')
   expect(chatModificationToAppPatch(mod, 'J')).toEqual({
     type,
@@ -62,7 +62,7 @@ test.each<[ChatModification, string, number]>([
   )
 })
 
-test('a range names participants without their device', () => {
+test('a message range holds participants without their device', () => {
   const { syncAction } = chatModificationToAppPatch(archive({ key: { ...key, participant: '2:3@c.us' } }), '1@g.us')
   expect(syncAction.archiveChatAction?.messageRange?.messages?.[0]?.key?.participant).toBe('2@s.whatsapp.net')
 })

@@ -39,7 +39,7 @@ beforeEach(() => {
 })
 
 /** One patch for each chat that is muted, from version 1 on, and the states before and after each. */
-async function muting(...jids: string[]) {
+async function mutePatches(...jids: string[]) {
   const patches: proto.SyncdPatch[] = []
   const states = [newLTHashState()]
   for (const jid of jids) {
@@ -60,7 +60,7 @@ const chatsIn = ({ mutationMap }: Awaited<ReturnType<typeof decode>>) =>
 test('a record has its known index MAC and plaintext', async () => {
   const keys = { ...mutationKeys(Buffer.alloc(32, 7)), indexKey: Buffer.alloc(32, 1) }
   vi.mocked(mutationKeys).mockReturnValueOnce(keys)
-  const { patches } = await muting('a@b')
+  const { patches } = await mutePatches('a@b')
   expect(Buffer.from(recordOf(patches[0]).index!.blob!).toString('hex')).toBe(
     '3d03779d0471131627d650b527512bba171c5dd871866ea3ec54b6447731f359',
   )
@@ -68,8 +68,8 @@ test('a record has its known index MAC and plaintext', async () => {
   expect(mutationMap.get('["mute","a@b"]')?.syncAction).toMatchObject({ padding: Buffer.alloc(0), version: 2 })
 })
 
-test('patches lead to the state that they were made for; an index keeps its place and its latest value', async () => {
-  const { patches, states } = await muting('a', 'b', 'c', 'b')
+test("decodes patches to the encoder's state, with one mutation per index: the latest", async () => {
+  const { patches, states } = await mutePatches('a', 'b', 'c', 'b')
   const decoded = await decode(patches, true, 1)
   expect(decoded).toMatchObject({ state: states[4], complete: true })
   expect(chatsIn(decoded)).toBe('bc')
@@ -78,7 +78,7 @@ test('patches lead to the state that they were made for; an index keeps its plac
 })
 
 test('a forged patch is skipped, and the hash of the next one gives the gap away', async () => {
-  const { patches } = await muting('a', 'b', 'c', 'd')
+  const { patches } = await mutePatches('a', 'b', 'c', 'd')
   patches[1]!.patchMac = Buffer.alloc(32)
   const decoded = await decode(patches)
   expect([chatsIn(decoded), decoded.state.version, decoded.complete]).toEqual(['ac', 3, false])
@@ -93,19 +93,29 @@ function flipLastBit(bytes: Uint8Array | null | undefined): void {
 }
 
 test.each<[string, (record: proto.SyncdRecord) => unknown, string | RegExp, string | RegExp]>([
-  ['a wrong value MAC', record => flipLastBit(record.value?.blob), 'ac', 'abc'],
-  ['a wrong index MAC', record => flipLastBit(record.index?.blob), /HMAC index verification failed/, 'abc'],
-  ['a value shorter than its MAC', record => Object.assign(record, { value: { blob: Buffer.of(1) } }), 'ac', 'ac'],
-  ['no key id', record => delete record.keyId, 'ac', 'ac'],
+  ['a wrong value MAC is skipped, or read with MAC checks off', record => flipLastBit(record.value?.blob), 'ac', 'abc'],
   [
-    'an unknown key',
+    'a wrong index MAC fails the decoding, or is read with MAC checks off',
+    record => flipLastBit(record.index?.blob),
+    /HMAC index verification failed/,
+    'abc',
+  ],
+  [
+    'a value shorter than its MAC is skipped, with MAC checks on or off',
+    record => Object.assign(record, { value: { blob: Buffer.of(1) } }),
+    'ac',
+    'ac',
+  ],
+  ['no key id is skipped, with MAC checks on or off', record => delete record.keyId, 'ac', 'ac'],
+  [
+    'an unknown key fails the decoding, with MAC checks on or off',
     record => Object.assign(record, { keyId: { id: Buffer.of(9) } }),
     /key "CQ==" to/,
     /key "CQ==" to/,
   ],
-  ['no value', record => delete record.value, /TypeError/, /TypeError/],
-])('a record with %s, with the MAC checks on and off', async (_name, damage, checked, unchecked) => {
-  const records = (await muting('a', 'b', 'c')).patches.map(recordOf)
+  ['no value fails the decoding, with MAC checks on or off', record => delete record.value, /TypeError/, /TypeError/],
+])('a record with %s', async (_name, damage, checked, unchecked) => {
+  const records = (await mutePatches('a', 'b', 'c')).patches.map(recordOf)
   damage(records[1]!)
   for (const [validateMacs, outcome] of [[true, checked] as const, [false, unchecked] as const]) {
     let read = ''
@@ -121,8 +131,8 @@ test.each<[string, (record: proto.SyncdRecord) => unknown, string | RegExp, stri
   }
 })
 
-test('a snapshot of several slices is hashed as a whole, and reported only above the minimum', async () => {
-  const { patches, states } = await muting(...Array.from({ length: 250 }, (_, number) => `${number}`))
+test('decodes a snapshot in several slices, and returns mutations only above the minimum version', async () => {
+  const { patches, states } = await mutePatches(...Array.from({ length: 250 }, (_, number) => `${number}`))
   const { version, snapshotMac: mac, keyId } = patches.at(-1)!
   const snapshot = { version, mac, keyId, records: patches.map(recordOf) }
   const known = await decodeSyncdSnapshot(NAME, snapshot, getKey, 250)
@@ -134,18 +144,18 @@ test('a snapshot of several slices is hashed as a whole, and reported only above
   expect(warnings()).toEqual(['LTHash verification failed on snapshot, continuing with partial state'])
 })
 
-test('removing what is not there changes nothing, whatever its index MAC spells', () => {
+test('removing an unknown index changes nothing, even if its MAC reads "toString" in base64', () => {
   const generator = makeLtHashGenerator(newLTHashState())
   const operation = proto.SyncdMutation.SyncdOperation.REMOVE
   generator.mix({ indexMac: Buffer.from('toString', 'base64'), valueMac: Buffer.alloc(32, 1), operation })
   expect(generator.finish()).toEqual({ hash: Buffer.alloc(128), indexValueMap: {} })
 })
 
-test.each([undefined, '3', Number.NaN])('a stored version %s counts as 0', version => {
+test.each([undefined, '3', Number.NaN])('resets an invalid stored version to 0: %O', version => {
   expect(ensureLTHashStateVersion({ ...newLTHashState(), version } as LTHashState)).toEqual(newLTHashState())
 })
 
-test('a reply is read in both of its forms, and only for the known collections', async () => {
+test('reads the patches of a sync reply with and without a "patches" node, of known collections only', async () => {
   const patch = { tag: 'patch', attrs: {}, content: proto.SyncdPatch.encode({ deviceIndex: 1 }).finish() }
   const collection = (attrs: BinaryNode['attrs'], ...content: BinaryNode[]) => ({ tag: 'collection', attrs, content })
   const content = [
@@ -169,7 +179,7 @@ test('an endless blob is cut off', async () => {
   expect(endless.destroyed).toBe(true)
 })
 
-test('a missing key is told from a malformed patch, which is not worth a second attempt', async () => {
+test('a missing key is worth a retry, a malformed patch is not', async () => {
   const change = chatModificationToAppPatch({ mute: 1 }, 'a')
   const missing = await encodeSyncdPatch(change, 'other', newLTHashState(), getKey).catch(error => error)
   const malformed = await decode([{}]).catch(error => error)
@@ -178,11 +188,15 @@ test('a missing key is told from a malformed patch, which is not worth a second 
   expect([missing, malformed].map(error => isAppStateSyncIrrecoverable(error, 1))).toEqual([false, true])
 })
 
-test('without a label the codec fails with its name, and skips nothing in silence', async () => {
-  const { patches } = await muting('a')
+test('without an HKDF label, encoding and decoding fail with the name of the missing setting', async () => {
+  const { patches } = await mutePatches('a')
   vi.stubEnv('ZODADEZ_APP_STATE_KEYS_LABEL', '')
   const snapshot = { version: { version: 1 }, records: patches.map(recordOf) }
-  for (const work of [() => muting('a'), () => decode(patches), () => decodeSyncdSnapshot(NAME, snapshot, getKey)]) {
+  for (const work of [
+    () => mutePatches('a'),
+    () => decode(patches),
+    () => decodeSyncdSnapshot(NAME, snapshot, getKey),
+  ]) {
     await expect(work()).rejects.toThrow('set ZODADEZ_APP_STATE_KEYS_LABEL')
   }
 })

@@ -43,7 +43,7 @@ export async function decodeSyncdSnapshot(
     snapshot.records ?? [],
     newLTHashState(),
     getKey,
-    reportTo(mutationMap, version, minimumVersionNumber),
+    collectInto(mutationMap, version, minimumVersionNumber),
     validateMacs,
   )
   const state = { version, ...records }
@@ -82,7 +82,7 @@ export async function decodePatches(
 
     state.version = version
     try {
-      const onMutation = reportTo(mutationMap, version, minimumVersionNumber)
+      const onMutation = collectInto(mutationMap, version, minimumVersionNumber)
       const decoded = await decodeSyncdPatch(patch, name, state, getKey, onMutation, validateMacs)
       state.hash = decoded.hash
       state.indexValueMap = decoded.indexValueMap
@@ -128,7 +128,7 @@ const versionOf = ({ version }: proto.SyncdPatch | proto.SyncdSnapshot): number 
   toNumber(required(version?.version, 'version'))
 
 /** Collects mutations into the map. Those up to the minimum version have been emitted before. */
-const reportTo =
+const collectInto =
   (mutationMap: MutationMap, version: number, minimum: number | undefined) => (mutation: AppStateMutation) => {
     if (minimum === undefined || version > minimum) mutationMap.set(indexTextOf(mutation.syncAction), mutation)
   }

@@ -24,7 +24,7 @@ export interface DecodedMutations extends HashedRecords {
 }
 
 /** Records decoded and hashed between two yields to the event loop. */
-const SLICE = 100
+const SLICE_SIZE = 100
 
 /**
  * Decrypts mutations, or the records of a snapshot. One that can't be decrypted is skipped; a missing key, a malformed
@@ -55,7 +55,7 @@ export async function decodeSyncdMutations(
   }
 
   for (const [position, element] of mutations.entries()) {
-    if (position && position % SLICE === 0) {
+    if (position && position % SLICE_SIZE === 0) {
       generator.finish()
       await yieldToEventLoop()
     }

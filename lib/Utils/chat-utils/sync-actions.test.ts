@@ -61,11 +61,11 @@ test.each<[string, proto.SyncActionValue, object]>([
   ['setting', { notificationActivitySettingAction: { notificationActivitySetting: 0 } }, {}],
   ['lid_contact 3@lid', { lidContactAction: { username: 'dan' } }, { 'contacts.upsert': [{ id: '3@lid', name: 'dan', username: 'dan', lid: '3@lid' }] }],
   ['setting', { privacySettingChannelsPersonalisedRecommendationAction: {} }, setting('channelsPersonalisedRecommendation', {})],
-])('%s with %j', (index, value, events) => {
+])('maps a sync action to its events: %s %j', (index, value, events) => {
   expect(eventsOf(index, value)).toEqual(events)
 })
 
-test('the initial sync deletes no chat, and takes a read mark for no more than the end of an unread mark', () => {
+test('the initial sync deletes no chat, and a read action only clears the manual unread mark', () => {
   const initialSync = { accountSettings: { unarchiveChats: false } }
   expect(eventsOf('deleteChat J 1', { deleteChatAction: {} }, initialSync)).toEqual({})
   const read = eventsOf('markChatAsRead J', { markChatAsReadAction: { read: true } }, initialSync)
@@ -77,7 +77,7 @@ test.each([
   [true, { lastSystemMessageTimestamp: 10 }, true],
   [false, { lastMessageTimestamp: 9 }, true],
 ])(
-  'with unarchiveChats %s, an archive up to %j holds for a chat with a message at 10: %s',
+  'does an archive action still apply after a message at 10? unarchiveChats %s, range %j: %s',
   (flag, messageRange, holds) => {
     const initialSync = { accountSettings: { unarchiveChats: !flag } }
     eventsOf('setting', { unarchiveChatsSetting: { unarchiveChats: flag } }, initialSync)

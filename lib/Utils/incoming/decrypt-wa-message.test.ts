@@ -32,39 +32,49 @@ const certificate = (content: Uint8Array): BinaryNode => ({ tag: 'verified_name'
 const plain: BinaryNode = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessage(text) }
 
 test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
-  ['a text', [enc('msg', text)], 'Yes!', undefined],
+  ['decrypts a text', [enc('msg', text)], 'Yes!', undefined],
   [
-    'a copy of what another own device has sent',
+    "unwraps the copy of another own device's message",
     [enc('msg', { deviceSentMessage: { message: text } })],
     'Yes!',
     undefined,
   ],
-  ['a sender key and a text', [enc('pkmsg', senderKey), enc('skmsg', text)], 'Yes!', undefined],
-  ['a sender key without its text', [enc('pkmsg', senderKey), enc('skmsg', 'no key')], undefined, 'no key'],
-  ['a text beside what nobody can read', [enc('msmsg', text), enc('msg', text)], 'Yes!', undefined],
+  ['decrypts a group message beside its sender key', [enc('pkmsg', senderKey), enc('skmsg', text)], 'Yes!', undefined],
   [
-    'a text of a business with a broken certificate',
+    'reports a group message that fails to decrypt beside its sender key',
+    [enc('pkmsg', senderKey), enc('skmsg', 'no key')],
+    undefined,
+    'no key',
+  ],
+  ['decrypts a text beside a part of unknown type', [enc('msmsg', text), enc('msg', text)], 'Yes!', undefined],
+  [
+    'decrypts the text of a business with a broken certificate',
     [certificate(Buffer.of(10, 200)), enc('msg', text)],
     'Yes!',
     undefined,
   ],
   [
-    'one part read before, one unreadable',
+    'reports the part that fails to decrypt, not the duplicate beside it',
     [enc('pkmsg', 'Key used already or never filled'), enc('skmsg', 'no key')],
     undefined,
     'no key',
   ],
-  ['a text behind other children', [...Array(9).fill({ tag: 'meta', attrs: {} }), enc('msg', text)], 'Yes!', undefined],
-  ['an unknown kind', [enc('msmsg', text)], undefined, 'Unknown e2e type: msmsg'],
-  ['plain text from a person', [plain], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
-  ['nothing', [], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
   [
-    'a picture to be seen once, elsewhere',
+    'decrypts a text behind nine other children',
+    [...Array(9).fill({ tag: 'meta', attrs: {} }), enc('msg', text)],
+    'Yes!',
+    undefined,
+  ],
+  ['reports an unknown encryption type', [enc('msmsg', text)], undefined, 'Unknown e2e type: msmsg'],
+  ['ignores unencrypted text from a person', [plain], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  ['reports a stanza without content', [], undefined, NO_MESSAGE_FOUND_ERROR_TEXT],
+  [
+    'reports no error for a view-once message that only the phone can open',
     [{ tag: 'unavailable', attrs: { type: 'view_once' } }],
     undefined,
     undefined,
   ],
-])('%s', async (_, content, said, failure) => {
+])('%s', async (_, content, conversation, failure) => {
   const stanza = { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net', t: '1' }, content }
   const { fullMessage, decrypt } = decryptMessageNode(
     stanza,
@@ -74,7 +84,7 @@ test.each<[string, BinaryNode[], string | undefined, string | undefined]>([
     pino({ level: 'silent' }),
   )
   await decrypt()
-  expect(fullMessage.message?.conversation || undefined).toBe(said)
+  expect(fullMessage.message?.conversation || undefined).toBe(conversation)
   expect(fullMessage.messageStubParameters?.[0]).toBe(failure)
   expect(fullMessage.messageStubType).toBe(failure && proto.WebMessageInfo.StubType.CIPHERTEXT)
 })
@@ -100,10 +110,15 @@ test.each([
 })
 
 test.each([
-  ['a LID that only the stanza tells', { sender_lid: '2000@lid' }, null, ['2000@lid', 'moved to 2000@lid']],
-  ['a LID that is known', { sender_lid: '2000@lid' }, '2000@lid', []],
-  ["the recipient's LID", { peer_recipient_lid: '3000@lid' }, null, []],
-])('%s', async (_, attrs, known, learned) => {
+  [
+    'stores the LID of a stanza and migrates the session to it',
+    { sender_lid: '2000@lid' },
+    null,
+    ['2000@lid', 'moved to 2000@lid'],
+  ],
+  ['does not store a LID that is already mapped', { sender_lid: '2000@lid' }, '2000@lid', []],
+  ["does not store the recipient's LID as the sender's", { peer_recipient_lid: '3000@lid' }, null, []],
+])('%s', async (_, attrs, known, expected) => {
   const events: string[] = []
   const lidMapping = {
     getLIDForPN: async () => known,
@@ -123,5 +138,5 @@ test.each([
     pino({ level: 'silent' }),
   )
   await decrypt()
-  expect(events).toEqual(learned)
+  expect(events).toEqual(expected)
 })

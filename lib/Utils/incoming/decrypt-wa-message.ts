@@ -27,7 +27,7 @@ export function decryptMessageNode(
   logger: Logger,
 ): ReceivedMessage {
   const decoded = decodeMessageNode(stanza, meId, meLid)
-  const decrypt = () => readContent(stanza, decoded, repository, logger)
+  const decrypt = () => decryptContent(stanza, decoded, repository, logger)
   return { ...decoded, category: stanza.attrs.category, decrypt }
 }
 
@@ -78,7 +78,7 @@ async function learnAddress(
   return jid
 }
 
-async function readContent(
+async function decryptContent(
   stanza: BinaryNode,
   { fullMessage, author, sender }: DecodedMessage,
   repository: SignalRepository,
@@ -95,9 +95,9 @@ async function readContent(
 
   const budget = makeStepBudget()
   const failures: string[] = []
-  for (const child of partsOf(children, sender)) {
+  for (const child of selectParts(children, sender)) {
     try {
-      const part = await openPart(child, { jid, author, sender }, repository, budget)
+      const part = await decryptPart(child, { jid, author, sender }, repository, budget)
       await learnSenderKey(part, fullMessage, author, repository, logger)
       fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
     } catch (error) {
@@ -122,7 +122,7 @@ const MAX_PARTS = 3
  * A legitimate stanza has one part, or two: a sender key and the group message. Each part can cost a decryption, a row
  * write and a log line, so only the first few are read, and only one skmsg, whose row is the costliest to rewrite.
  */
-function partsOf(children: BinaryNode[], sender: string): BinaryNode[] {
+function selectParts(children: BinaryNode[], sender: string): BinaryNode[] {
   const parts = children.filter(child => holdsMessage(child, sender)).slice(0, MAX_PARTS)
   const groupMessage = parts.findIndex(({ attrs }) => attrs.type === 'skmsg')
   return parts.filter(({ attrs }, at) => attrs.type !== 'skmsg' || at === groupMessage)
@@ -132,14 +132,14 @@ function partsOf(children: BinaryNode[], sender: string): BinaryNode[] {
 const holdsMessage = ({ tag, content }: BinaryNode, sender: string) =>
   content instanceof Uint8Array && (tag === 'enc' || (tag === 'plaintext' && isJidNewsletter(sender)))
 
-async function openPart(
+async function decryptPart(
   { tag, attrs, content }: BinaryNode,
   { jid, author, sender }: { jid: string; author: string; sender: string },
   repository: SignalRepository,
   budget: StepBudget,
 ): Promise<MessageContent> {
   const ciphertext = content as Uint8Array
-  const open = async () => {
+  const decrypt = async () => {
     switch (attrs.type) {
       case 'skmsg':
         return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext, budget })
@@ -150,7 +150,7 @@ async function openPart(
         throw new Error(`Unknown e2e type: ${attrs.type}`)
     }
   }
-  const message = proto.Message.decode(tag === 'plaintext' ? ciphertext : unpadRandomMax16(await open()))
+  const message = proto.Message.decode(tag === 'plaintext' ? ciphertext : unpadRandomMax16(await decrypt()))
   return message.deviceSentMessage?.message ?? message
 }
 

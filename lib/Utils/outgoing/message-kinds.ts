@@ -23,7 +23,7 @@ import { contextOwner } from './message-context'
 
 const DAY_SECONDS = 24 * 60 * 60
 
-type MessageMaker<T> = (
+type MessageBuilder<T> = (
   value: NonNullable<T>,
   content: AnyMessageContent,
   options: MessageFromContentOptions,
@@ -32,15 +32,15 @@ type MessageMaker<T> = (
 const { Type: ProtocolType } = proto.Message.ProtocolMessage
 const { Type: PinType } = proto.Message.PinInChatMessage
 
-const refuse = (text: string) => new StatusError(text, { statusCode: 400 })
+const badInput = (text: string) => new StatusError(text, { statusCode: 400 })
 
 /** The message builder for each content key. If a content has several keys, the first one here wins. */
-const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageContent[Kind]> } = {
+const builders: { [Kind in keyof AnyMessageContent]?: MessageBuilder<AnyMessageContent[Kind]> } = {
   text: textMessage,
   contacts(card) {
     const [contact, ...others] = card.contacts
     // "atleast" is misspelt, but callers may match on the text
-    if (!contact) throw refuse('require atleast 1 contact')
+    if (!contact) throw badInput('require atleast 1 contact')
     return others.length ? { contactsArrayMessage: { ...card } } : { contactMessage: { ...contact } }
   },
   location: location => ({ locationMessage: { ...location } }),
@@ -68,7 +68,7 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
     if (type === 'template') {
       return { templateButtonReplyMessage: { selectedDisplayText: displayText, selectedId: id, selectedIndex: index } }
     }
-    if (type !== 'plain') throw refuse('Invalid button reply type')
+    if (type !== 'plain') throw badInput('Invalid button reply type')
     const { DISPLAY_TEXT } = proto.Message.ButtonsResponseMessage.Type
     return { buttonsResponseMessage: { selectedButtonId: id, selectedDisplayText: displayText, type: DISPLAY_TEXT } }
   },
@@ -99,14 +99,14 @@ const makers: { [Kind in keyof AnyMessageContent]?: MessageMaker<AnyMessageConte
 }
 
 /** Builds the bare message for a content, before view-once, edit, mentions and quote are applied. */
-export async function makeMessage(
+export async function buildMessage(
   content: AnyMessageContent,
   options: MessageFromContentOptions,
 ): Promise<proto.Message> {
   const { ptv, ...others } = content
-  const said = ptv ? content : others
-  for (const [kind, make] of Object.entries(makers)) {
-    if (hasNonNullishProperty(said, kind)) return make(said[kind] as never, content, options)
+  const fields = ptv ? content : others
+  for (const [kind, build] of Object.entries(builders)) {
+    if (hasNonNullishProperty(fields, kind)) return build(fields[kind] as never, content, options)
   }
   return prepareWAMessageMedia(content, options)
 }
@@ -152,10 +152,11 @@ function previewFields(preview: UrlInfo): proto.Message.ExtendedTextMessage {
 export const extractUrlFromText = (text: string): string | undefined => text.match(URL_REGEX)?.[0]
 
 /**
- * What phones underline of a link: not a sentence's punctuation, an emoji or a direction mark behind it, nor a bracket
- * that it has not opened. Escaped: one character above U+00FF makes the embedded engine take two bytes for each.
+ * The part of a URL that phones underline as a link: without trailing punctuation, emoji, direction marks and unmatched
+ * closing brackets. Escaped, because one character above U+00FF makes V8 store the embedded engine with two bytes for
+ * each character.
  */
-const LINK = /^.*(?<=[\w/=&#%+$@\-\u00c0-\u05f2\u0620-\u1fff\u3040-\ud7ff\uf900-\ufdff]|\([^()]*\))/
+const UNDERLINED_LINK = /^.*(?<=[\w/=&#%+$@\-\u00c0-\u05f2\u0620-\u1fff\u3040-\ud7ff\uf900-\ufdff]|\([^()]*\))/
 
 /** Never rejects: if the preview fails, the text is sent without one. */
 export async function generateLinkPreviewIfRequired(
@@ -163,13 +164,13 @@ export async function generateLinkPreviewIfRequired(
   getUrlInfo: MessageFromContentOptions['getUrlInfo'],
   logger?: Logger,
 ): Promise<UrlInfo | undefined> {
-  const url = extractUrlFromText(text)?.match(LINK)?.[0]
+  const url = extractUrlFromText(text)?.match(UNDERLINED_LINK)?.[0]
   if (!url) return undefined
   try {
     return await getUrlInfo?.(url)
   } catch (error) {
     // The error may contain the URL, which is message text and must not be logged
-    const trace = error instanceof Error ? error.stack?.replaceAll(url, '…') : undefined
+    const trace = error instanceof Error ? error.stack?.replaceAll(url, '\u2026') : undefined
     logger?.warn({ trace }, 'url generation failed')
     return undefined
   }
@@ -200,8 +201,8 @@ async function eventMessage(
 ): Promise<proto.Message> {
   const startTime = unixTimestampSeconds(startDate)
   const endTime = endDate && unixTimestampSeconds(endDate)
-  // They would be sent as 1 January 1970
-  if (Number.isNaN(startTime) || Number.isNaN(endTime)) throw refuse('Invalid event date')
+  // An invalid date would be sent as 1 January 1970
+  if (Number.isNaN(startTime) || Number.isNaN(endTime)) throw badInput('Invalid event date')
   const token = call && getCallLink && (await getCallLink(call, { startTime }))
   // Guests would be invited to a call that they can't join
   if (call && getCallLink && !token) throw new StatusError('The service gave no link for the call')
@@ -226,10 +227,10 @@ function pollMessage({
   toAnnouncementGroup,
   messageSecret,
 }: PollContent): proto.Message {
-  if (!Array.isArray(values)) throw refuse('Invalid poll values')
+  if (!Array.isArray(values)) throw badInput('Invalid poll values')
   const selectableOptionsCount = selectableCount || 0
   if (selectableOptionsCount < 0 || selectableOptionsCount > values.length) {
-    throw refuse(`poll.selectableCount in poll should be >= 0 and <= ${values.length}`)
+    throw badInput(`poll.selectableCount in poll should be >= 0 and <= ${values.length}`)
   }
   const poll = { name, selectableOptionsCount, options: values.map(optionName => ({ optionName })) }
   const kind = toAnnouncementGroup
@@ -243,7 +244,7 @@ function pollMessage({
 /** A copy of a message's content for forwarding, without its quote and mentions. */
 export function generateForwardMessageContent({ message, key }: WAMessage, forceForward = false): proto.Message {
   const original = normalizeMessageContent(message)
-  if (!getContentType(original)) throw refuse('no content in message')
+  if (!getContentType(original)) throw badInput('no content in message')
 
   const copy = proto.Message.decode(proto.Message.encode(original!).finish())
   // Forwarding the sender key would let others decrypt the author's messages in the original group

@@ -45,7 +45,7 @@ test('holds 512 messages, those used last, and finds them by id alone', () => {
   expect(manager.getRecentMessage('a@lid', '0')).toBeUndefined()
 })
 
-test('gives up a session once an hour, unless it is missing or clearly broken', () => {
+test('recreates a session at most hourly, but at once if it is missing or on a MAC error', () => {
   const decide = (hasSession: boolean, code?: RetryReason) =>
     manager.shouldRecreateSession('a@lid', hasSession, code).recreate
   expect(decide(true)).toBe(true)
@@ -70,7 +70,7 @@ test.each([
   ['-1', 0],
 ])('reads the error code %j as %j', (code, expected) => expect(manager.parseRetryErrorCode(code)).toBe(expected))
 
-test('counts up to the limit, and anew when a message was given up or left alone', () => {
+test('counts retries up to the limit, and from 0 after a final failure or 15 idle minutes', () => {
   for (let i = 0; i < 4; i++) manager.incrementRetryCount('ID')
   expect(manager.hasExceededMaxRetries('ID')).toBe(false)
   vi.advanceTimersByTime(14 * TimeMs.Minute)
@@ -82,7 +82,7 @@ test('counts up to the limit, and anew when a message was given up or left alone
   expect(manager.getRetryCount('ID')).toBe(0)
 })
 
-test('asks the phone once for each message, and not after the end', () => {
+test('a newer resend request for a message replaces the pending one, and clear() cancels it', () => {
   const asked: string[] = []
   manager.schedulePhoneRequest('ID', () => asked.push('first'))
   vi.advanceTimersByTime(2000)

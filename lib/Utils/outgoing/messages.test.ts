@@ -21,7 +21,7 @@ const asRead = ({ message }: WAMessage) =>
 
 const withSecret = { messageContextInfo: { messageSecret: expect.objectContaining({ length: 32 }) } }
 
-test('a text invitation', async () => {
+test('wraps a text in a pending message with its id, chat and timestamp', async () => {
   const timestamp = new Date(1_700_000_000_999)
   const message = await generate({ text: 'hi' }, { messageId: '3EB0', timestamp })
   expect(proto.WebMessageInfo.toObject(message, { longs: Number })).toEqual({
@@ -33,7 +33,7 @@ test('a text invitation', async () => {
   expect(await generate({ text: 'hi' }, {}, group)).toMatchObject({ participant: me })
 })
 
-test('an image invitation, a video note and a product', async () => {
+test('an image, a video note and a product refer to their uploaded file', async () => {
   const upload = vi.fn(async () => ({ mediaUrl: 'https://host/v/1', directPath: '/v/1' }))
   const file = Buffer.from('no picture at all')
   const described = expect.objectContaining({ directPath: '/v/1', fileLength: file.length })
@@ -55,6 +55,8 @@ const poll = { name: '?', values: ['a', 'b'] }
 const pollOptions = { name: '?', options: [{ optionName: 'a' }, { optionName: 'b' }] }
 const messageSecret = Buffer.alloc(32, 7)
 const startDate = new Date(5999)
+const now = 1_700_000_000_999
+const listReply = { title: 'Soup', listType: 1, singleSelectReply: { selectedRowId: 'soup' }, description: 'Hot' }
 
 test.each<[string, AnyMessageContent, object]>([
   ['one contact', { contacts: { contacts: [ann] } }, { contactMessage: ann, ...withSecret }],
@@ -64,33 +66,33 @@ test.each<[string, AnyMessageContent, object]>([
     { contactsArrayMessage: { displayName: '2', contacts: [ann, ann] }, ...withSecret },
   ],
   [
-    'a reaction, which has no secret',
+    'a reaction, without a message secret',
     { react: { key, text: '!', senderTimestampMs: 5 } },
     { reactionMessage: { key, text: '!', senderTimestampMs: 5 } },
   ],
   ['a deletion', { delete: key }, { protocolMessage: { key, type: 0 }, ...withSecret }],
   [
-    'disappearing messages',
+    'turning on disappearing messages',
     { disappearingMessagesInChat: true },
     { ephemeralMessage: { message: { protocolMessage: { type: 3, ephemeralExpiration: 604800 } } }, ...withSecret },
   ],
   [
-    'a poll for one choice, with its own secret',
+    'a single-choice poll with a given secret',
     { poll: { ...poll, selectableCount: 1, messageSecret } },
     { pollCreationMessageV3: { ...pollOptions, selectableOptionsCount: 1 }, messageContextInfo: { messageSecret } },
   ],
   [
-    'a poll for any number of choices',
+    'a multiple-choice poll',
     { poll },
     { pollCreationMessage: { ...pollOptions, selectableOptionsCount: 0 }, ...withSecret },
   ],
   [
-    'a poll for a community',
+    'a poll in a community',
     { poll: { ...poll, selectableCount: 1, toAnnouncementGroup: true } },
     { pollCreationMessageV2: { ...pollOptions, selectableOptionsCount: 1 }, ...withSecret },
   ],
   [
-    'an event with a call',
+    'an event with a call link',
     { event: { name: 'Tea', startDate, call: 'audio' } },
     {
       eventMessage: {
@@ -104,7 +106,7 @@ test.each<[string, AnyMessageContent, object]>([
     },
   ],
   [
-    'one item of an album that is seen once',
+    'a view-once item of an album',
     { location: { name: 'here' }, viewOnce: true, albumParentKey: key },
     {
       viewOnceMessage: { message: { locationMessage: { name: 'here' } } },
@@ -114,7 +116,52 @@ test.each<[string, AnyMessageContent, object]>([
       },
     },
   ],
-])('%s', async (_, content, expected) => {
+  [
+    'an album',
+    { album: { expectedImageCount: 2, expectedVideoCount: 1 } },
+    { albumMessage: { expectedImageCount: 2, expectedVideoCount: 1 }, ...withSecret },
+  ],
+  [
+    'an edit that mentions a guest',
+    { text: 'At 8!', mentions: [guest], edit: key },
+    {
+      protocolMessage: {
+        key,
+        type: 14,
+        editedMessage: {
+          extendedTextMessage: { text: 'At 8!', contextInfo: { mentionedJid: [guest], nonJidMentions: 0 } },
+        },
+        timestampMs: now,
+      },
+      ...withSecret,
+    },
+  ],
+  [
+    'a reply to a plain button',
+    { buttonReply: { displayText: 'Yes', id: 'yes', index: 1 }, type: 'plain' },
+    { buttonsResponseMessage: { selectedButtonId: 'yes', selectedDisplayText: 'Yes', type: 1 }, ...withSecret },
+  ],
+  ['a reply to a list', { listReply }, { listResponseMessage: listReply, ...withSecret }],
+  ['sharing the own phone number', { sharePhoneNumber: true }, { protocolMessage: { type: 11 }, ...withSecret }],
+  [
+    "a request for the guest's phone number",
+    { requestPhoneNumber: true },
+    { requestPhoneNumberMessage: {}, ...withSecret },
+  ],
+  [
+    'turning on limited sharing',
+    { limitSharing: true },
+    {
+      protocolMessage: {
+        type: 27,
+        limitSharing: { sharingLimited: true, trigger: 1, limitSharingSettingTimestamp: now, initiatedByMe: true },
+      },
+      ...withSecret,
+    },
+  ],
+])('generates the message for %s', async (_, content, expected) => {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+  onTestFinished(() => clock.mockRestore())
   const getCallLink = async (type: string, { startTime }: { startTime: number }) => `${type}-${startTime}`
   expect(asRead(await generate(content, { getCallLink }))).toEqual(expected)
 })
@@ -166,7 +213,7 @@ test.each<[AnyMessageContent, string]>([
   [{ event: { name: 'Tea', startDate: new Date('soon') } }, 'Invalid event date'],
   [{ event: { name: 'Tea', startDate, endDate: new Date('late') } }, 'Invalid event date'],
   [{}, 'Invalid media type'],
-])('%j is refused', async (content, text) => {
+])('refuses %j: %s', async (content, text) => {
   await expect(generate(content)).rejects.toMatchObject({
     message: expect.stringContaining(text),
     output: { statusCode: 400 },
@@ -194,23 +241,23 @@ test.each([
   ['/a/', ['', '.']],
   ['/watch?v=a_b-', ['', '.']],
   ['/חתונה', ['', '.']],
-])('the link to %s ends where phones underline it', async (path, ends) => {
+])('previews the link to %s without trailing punctuation or emoji', async (path, ends) => {
   const link = `https://example.org${path}`
   const getUrlInfo = vi.fn(async () => undefined)
   for (const end of ends) await generate({ text: `Answer at ${link}${end}` }, { getUrlInfo })
   expect(getUrlInfo.mock.calls).toEqual(ends.map(() => [link]))
 })
 
-test('a forward counts, and drops what belongs to the chat that the message is from', async () => {
-  const said = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
+test('a forward raises the forwarding score, and drops mentions and the sender key', async () => {
+  const original = { text: 'hi', contextInfo: { forwardingScore: 2, isForwarded: true, mentionedJid: [guest] } }
   const groupKey = { groupId: group, axolotlSenderKeyDistributionMessage: messageSecret }
-  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: said }
+  const message = { senderKeyDistributionMessage: groupKey, extendedTextMessage: original }
   const stored = { key, message: { ephemeralMessage: { message } } }
   expect(asRead(await generate({ forward: stored }))).toEqual({
     extendedTextMessage: { text: 'hi', contextInfo: { forwardingScore: 3, isForwarded: true } },
     ...withSecret,
   })
-  expect(said.contextInfo.forwardingScore).toBe(2)
+  expect(original.contextInfo.forwardingScore).toBe(2)
 
   const forward = async (content: AnyMessageContent) => asRead(await generate(content)).extendedTextMessage
   const own = { key: { ...key, fromMe: true }, message: { conversation: 'hi' } }
@@ -218,7 +265,7 @@ test('a forward counts, and drops what belongs to the chat that the message is f
   expect(await forward({ forward: own, force: true })).toMatchObject({ contextInfo: { forwardingScore: 1 } })
 })
 
-test('a quote names its author without device, and brings what was said without its own context', async () => {
+test("a quote has its author's JID without device, and the original without context info", async () => {
   const contextOf = async (quoted: WAMessage, jid = group) =>
     (await generate({ text: 'so?' }, { quoted }, jid)).message?.extendedTextMessage?.contextInfo
   const quoted = {

@@ -8,7 +8,7 @@ import { unixTimestampSeconds } from '../common/numbers'
 import { getContentType, normalizeMessageContent } from '../records/message-records'
 import { shouldIncludeReportingToken } from '../reporting-utils'
 import { addContext, contextOwner } from './message-context'
-import { makeMessage } from './message-kinds'
+import { buildMessage } from './message-kinds'
 
 /** Builds a message ready for sending: its content, wrapped in a `WebMessageInfo`. */
 export async function generateWAMessage(
@@ -26,7 +26,7 @@ export async function generateWAMessageContent(
   content: AnyMessageContent,
   options: MessageFromContentOptions,
 ): Promise<proto.Message> {
-  let message = await makeMessage(content, options)
+  let message = await buildMessage(content, options)
   const { viewOnce, mentions, mentionAll, edit, contextInfo, albumParentKey } = content
 
   if (viewOnce) message = { viewOnceMessage: { message } }
@@ -48,7 +48,7 @@ export async function generateWAMessageContent(
 }
 
 /** With mentions but no `mentionAll`, these types leave `nonJidMentions` unset, where texts and polls send 0. */
-const SILENT_KINDS: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
+const KINDS_WITHOUT_NON_JID_MENTIONS: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
   'contactMessage',
   'contactsArrayMessage',
   'locationMessage',
@@ -62,10 +62,10 @@ const SILENT_KINDS: ReadonlySet<string | undefined> = new Set<keyof proto.Messag
 ])
 
 function mentionContext(message: proto.Message, { mentions, mentionAll }: AnyMessageContent): proto.ContextInfo {
-  const isSilent = contextOwner(message)?.contextInfo || SILENT_KINDS.has(getContentType(message))
+  const leavesUnset = contextOwner(message)?.contextInfo || KINDS_WITHOUT_NON_JID_MENTIONS.has(getContentType(message))
   return {
     mentionedJid: mentions?.length ? mentions : undefined,
-    nonJidMentions: mentionAll ? 1 : isSilent ? undefined : 0,
+    nonJidMentions: mentionAll ? 1 : leavesUnset ? undefined : 0,
   }
 }
 
@@ -101,11 +101,13 @@ function quoteContext({ key, message, participant }: WAMessage, jid: string, use
   const author = key.fromMe ? userJid : participant || key.participant || key.remoteJid
   const original = normalizeMessageContent(message)
   const kind = getContentType(original)
-  const said = kind && original?.[kind]
+  const content = kind && original?.[kind]
   return {
     participant: jidNormalizedUser(author),
     stanzaId: key.id,
-    quotedMessage: kind ? { [kind]: typeof said === 'object' ? { ...said, contextInfo: undefined } : said } : {},
+    quotedMessage: kind
+      ? { [kind]: typeof content === 'object' ? { ...content, contextInfo: undefined } : content }
+      : {},
     remoteJid: key.remoteJid === jid ? undefined : key.remoteJid,
   }
 }

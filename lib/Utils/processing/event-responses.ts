@@ -7,7 +7,7 @@ import type { MessageProcessingContext, Processing } from './context'
 import { decryptEventResponse, type EventContext } from './secret-answers'
 import type { EventAnswer } from './tallies'
 
-/** Decrypts a guest's RSVP with the secret of the event message, and emits it as an update of that message. */
+/** Decrypts an event response with the secret of the event message, and emits it as an update of that message. */
 export async function receiveEventResponse(
   sealed: proto.Message.EncEventResponseMessage,
   { message: { key }, context }: Processing,

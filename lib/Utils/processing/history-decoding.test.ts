@@ -4,7 +4,7 @@ import { decodeHistory } from './history-decoding'
 
 const message = (id: string) => ({ message: { key: { id } }, msgOrderId: 7 })
 
-it('decodes what the codec decodes at once, and all that is not broken', async () => {
+it('decodes a history record by record to the same result as in one go, and skips broken records', async () => {
   const before = proto.Conversation.encode({ id: '1@lid', messages: [message('a')] }).finish()
   const after = proto.Conversation.encode({ id: '1@lid', messages: [message('b')], tcToken: Buffer.of(1) }).finish()
   const history = (...conversations: Uint8Array[]) =>

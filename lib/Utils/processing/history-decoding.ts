@@ -3,7 +3,7 @@ import { proto, splitRecords } from '../../../ZIZidur'
 import type { Logger } from '../../Types/logger'
 
 /** Decoding blocks the event loop, so it yields after this many milliseconds. */
-const TURN_MS = 10
+const YIELD_INTERVAL_MS = 10
 
 /** The numbers of the protobuf fields that hold nearly all of a history. */
 const CONVERSATIONS_IN_HISTORY = 2
@@ -11,7 +11,7 @@ const MESSAGES_IN_CONVERSATION = 2
 
 /** Decodes a history chunk message by message. A malformed message or conversation is skipped. */
 export async function decodeHistory(bytes: Uint8Array, logger?: Logger): Promise<proto.HistorySync> {
-  let turnEnd = performance.now() + TURN_MS
+  let nextYield = performance.now() + YIELD_INTERVAL_MS
   let broken = 0
 
   async function decodeEach<T>(records: Uint8Array[], decode: (record: Uint8Array) => T | Promise<T>): Promise<T[]> {
@@ -23,9 +23,9 @@ export async function decodeHistory(bytes: Uint8Array, logger?: Logger): Promise
       } catch {
         broken++
       }
-      if (performance.now() < turnEnd) continue
+      if (performance.now() < nextYield) continue
       await yieldToEventLoop()
-      turnEnd = performance.now() + TURN_MS
+      nextYield = performance.now() + YIELD_INTERVAL_MS
     }
     return decoded
   }

@@ -11,7 +11,7 @@ import { encodeMessage } from '../records/message-plaintext'
 import type { Processing } from './context'
 import { downloadAndProcessHistorySyncNotification } from './history'
 
-/** At how many logins a file is asked for. */
+/** The number of logins at which the download of one file is attempted. */
 const MAX_TRIES = 3
 
 /**
@@ -27,20 +27,20 @@ export async function receiveHistory(
   const { creds, ev, signalRepository, logger, options, ended } = context
   const { syncType, chunkOrder, peerDataRequestSessionId } = notification
   const isOnDemand = syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
-  const tried = findUnfinished(processing)
-  // The first one, also when its file comes at a later login
-  const isLatest = isOnDemand ? undefined : creds.processedHistoryMessages?.[0] === tried
+  const earlier = findUnfinished(processing)
+  // True for the first notification, even if its file is downloaded only at a later login
+  const isLatest = isOnDemand ? undefined : creds.processedHistoryMessages?.[0] === earlier
   const process = context.shouldProcessHistoryMsg
   logger.info({ syncType, chunkOrder, process, id: message.key.id, isLatest }, 'got history notification')
   if (!process) return
 
   if (!isOnDemand) {
-    // Counted beforehand: a file that ends the process must not do so at every login
-    const tries = (tried?.unfinished?.tries ?? 0) + 1
-    const isTriedAgain = !notification.initialHistBootstrapInlinePayload?.length && tries < MAX_TRIES
-    record(processing, isTriedAgain ? { message: encodeMessage(message.message!), tries } : undefined)
+    // Counted before the download: a file that crashes the process must not do so at every login
+    const tries = (earlier?.unfinished?.tries ?? 0) + 1
+    const canRetry = !notification.initialHistBootstrapInlinePayload?.length && tries < MAX_TRIES
+    recordNotification(processing, canRetry ? { message: encodeMessage(message.message!), tries } : undefined)
   }
-  const finish = () => findUnfinished(processing) && record(processing)
+  const finish = () => findUnfinished(processing) && recordNotification(processing)
   const history = await downloadAndProcessHistorySyncNotification(
     notification,
     untilEnded(options, ended),
@@ -70,12 +70,12 @@ export async function receiveHistory(
   finish()
 }
 
-/** The notification's record, if an earlier login has not got its file. */
+/** The notification's record, if an earlier login failed to download its file. */
 const findUnfinished = ({ message: { key }, context: { creds } }: Processing) =>
   creds.processedHistoryMessages?.find(({ key: { id }, unfinished }) => unfinished && id === key.id)
 
 /** Records the notification as processed, once: an unfinished record of it is replaced. */
-function record(processing: Processing, unfinished?: ProcessedHistoryMessage['unfinished']): void {
+function recordNotification(processing: Processing, unfinished?: ProcessedHistoryMessage['unfinished']): void {
   const { key, messageTimestamp } = processing.message
   const { creds, ev } = processing.context
   const processed = { key, messageTimestamp: toNumber(messageTimestamp), ...(unfinished && { unfinished }) }

@@ -33,7 +33,7 @@ const stored = (chat: string, id: number, fromMe: boolean, more: proto.WebMessag
   },
 })
 
-it('tells of chats, their contacts and both addresses of a user', () => {
+it('extracts the chats, messages, contacts and LID mappings of a history', () => {
   const receipt = (userJid: string) => ({ userReceipt: [{ userJid }] })
   const business = {
     messageStubType: WAMessageStubType.BIZ_PRIVACY_MODE_TO_FB,
@@ -99,7 +99,7 @@ it('tells of chats, their contacts and both addresses of a user', () => {
 
 /** The history events that a device emits for these chunks, and what it stores. */
 async function receive(pieces: { conversations: proto.Conversation[]; asFile: boolean }[], syncType = RECENT) {
-  const { context, creds, rows, learned } = scriptedContext()
+  const { context, creds, rows, lidUpdates } = scriptedContext()
   const ev = makeEventBuffer(context.logger)
   ev.on('creds.update', update => Object.assign(creds, update))
   const histories: unknown[] = []
@@ -111,10 +111,10 @@ async function receive(pieces: { conversations: proto.Conversation[]; asFile: bo
     await processMessage({ key, message, messageTimestamp: 1 }, { ...context, ev })
   }
   ev.flush()
-  return { histories, rows, learned, recorded: creds.processedHistoryMessages.length }
+  return { histories, rows, lidUpdates, recorded: creds.processedHistoryMessages.length }
 }
 
-it('gives the same events however the history is cut, within messages or as files', async () => {
+it('emits the same events however the history is split into chunks, inline or as files', async () => {
   const conversations = Array.from({ length: 12 }, (_, chat): proto.Conversation => {
     const id = chat % 2 ? `${chat}@lid` : `${chat}00@s.whatsapp.net`
     const messages = Array.from({ length: chat * 7 }, (_, index) => stored(id, index, index % 3 === 0))
@@ -158,7 +158,7 @@ function serve(pieces: Uint8Array[], seconds = 0): () => boolean | undefined {
   return () => request?.aborted
 }
 
-it('lets go of a file that is cut, too large or too slow, and of all files when the socket ends', async () => {
+it('aborts a history download that stalls, is too large or too slow, or whose socket ends', async () => {
   const publish = (conversation: proto.Conversation) => {
     const { historySyncNotification } = service.packHistory({ conversations: [conversation] }, { asFile: true })
     return { notification: historySyncNotification!, file: service.files.get(historySyncNotification!.directPath!)! }
@@ -168,9 +168,9 @@ it('lets go of a file that is cut, too large or too slow, and of all files when 
   const bytes = Array.from(good.file, byte => Buffer.of(byte))
   const socket = new AbortController()
 
-  const isLargeLetGo = serve([large.file])
+  const isLargeAborted = serve([large.file])
   await expect(downloadHistory(large.notification, {})).rejects.toThrow('too large')
-  expect(isLargeLetGo()).toBe(true)
+  expect(isLargeAborted()).toBe(true)
 
   const cases: [pieces: Uint8Array[], seconds: number, reason: string][] = [
     [[good.file.subarray(0, 20)], 0, 'Timed Out'],
@@ -179,7 +179,7 @@ it('lets go of a file that is cut, too large or too slow, and of all files when 
   ]
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   for (const [pieces, seconds, reason] of cases) {
-    const isLetGo = serve(pieces, seconds)
+    const isAborted = serve(pieces, seconds)
     let outcome: string | undefined
     downloadHistory(good.notification, { signal: socket.signal }).then(
       () => (outcome = 'whole'),
@@ -191,7 +191,7 @@ it('lets go of a file that is cut, too large or too slow, and of all files when 
       await yieldToEventLoop()
       vi.advanceTimersByTime(1000)
     }
-    expect([outcome, isLetGo(), vi.getTimerCount()]).toEqual([reason, true, 0])
+    expect([outcome, isAborted(), vi.getTimerCount()]).toEqual([reason, true, 0])
     expect(passed).toBeLessThan(330)
   }
   vi.useRealTimers()

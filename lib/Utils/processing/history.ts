@@ -28,7 +28,7 @@ export type ProcessedHistory = HistorySet & Required<Pick<HistorySet, 'lidPnMapp
 /** Incoming messages are blocked while a chunk downloads. */
 const DOWNLOAD_LIMIT_MS = 5 * TimeMs.Minute
 /** The limit on a chunk's inflated size. The phone cuts the history into chunks of a few megabytes. */
-const LARGEST_CHUNK = 64 * 1024 * 1024
+const MAX_CHUNK_BYTES = 64 * 1024 * 1024
 
 export const getHistoryMsg = (message: proto.Message | null | undefined): HistoryNotification | undefined =>
   normalizeMessageContent(message)?.protocolMessage?.historySyncNotification ?? undefined
@@ -63,7 +63,7 @@ async function inflate(compressed: Readable): Promise<Buffer> {
     write(piece: Uint8Array, _encoding, taken) {
       length += piece.length
       pieces.push(piece)
-      taken(length > LARGEST_CHUNK ? new StatusError('The history chunk is too large', { statusCode: 413 }) : null)
+      taken(length > MAX_CHUNK_BYTES ? new StatusError('The history chunk is too large', { statusCode: 413 }) : null)
     },
   })
   await pipeline(compressed, createInflate({ chunkSize: 256 * 1024 }), collect)

@@ -23,7 +23,7 @@ async function process(message: Partial<WAMessage>, scripted = scriptedContext()
   return scripted
 }
 
-it('tells the app what follows from a message', async () => {
+it('emits the chat, message and group events that a received message causes', async () => {
   const text = { message: { conversation: 'Hi' } }
   const target = { remoteJid: '200@s.whatsapp.net', id: 'B2' }
   const reaction = (key: proto.MessageKey) => ({ message: { reactionMessage: { key, text: '👍' } } })
@@ -143,11 +143,11 @@ it('tells the app what follows from a message', async () => {
   for (const [message, events] of cases) {
     const scripted = scriptedContext()
     scripted.creds.accountSettings.unarchiveChats = true
-    expect((await process(message, scripted)).heard).toMatchObject(events)
-    expect(scripted.heard).toHaveLength(events.length)
+    expect((await process(message, scripted)).emitted).toMatchObject(events)
+    expect(scripted.emitted).toHaveLength(events.length)
   }
-  const { heard } = await process({ ...text, key: me })
-  expect(Object.keys(heard[0]!['chats.update']![0]!)).toEqual(['id', 'messages', 'conversationTimestamp'])
+  const { emitted } = await process({ ...text, key: me })
+  expect(Object.keys(emitted[0]!['chats.update']![0]!)).toEqual(['id', 'messages', 'conversationTimestamp'])
 })
 
 it('keeps the app-state keys that have data', async () => {
@@ -159,15 +159,15 @@ it('keeps the app-state keys that have data', async () => {
     type: Type.APP_STATE_SYNC_KEY_SHARE,
     appStateSyncKeyShare: { keys: [key('a', '1'), key('b', '2'), key('c')] },
   })
-  const { rows, heard } = await process({ key: me, ...share })
+  const { rows, emitted } = await process({ key: me, ...share })
   expect([...rows]).toMatchObject([
     ['app-state-sync-key YQ==', { keyData: Buffer.from('1') }],
     ['app-state-sync-key Yg==', { keyData: Buffer.from('2') }],
   ])
-  expect(heard).toEqual([{ 'creds.update': { myAppStateKeyId: 'Yg==' } }])
+  expect(emitted).toEqual([{ 'creds.update': { myAppStateKeyId: 'Yg==' } }])
 })
 
-const OWN_PHONE_ONLY: Record<string, proto.Message.ProtocolMessage> = {
+const SELF_ONLY_MESSAGES: Record<string, proto.Message.ProtocolMessage> = {
   history: {
     type: Type.HISTORY_SYNC_NOTIFICATION,
     historySyncNotification: { initialHistBootstrapInlinePayload: deflateSync(Buffer.alloc(0)) },
@@ -198,18 +198,15 @@ const OWN_PHONE_ONLY: Record<string, proto.Message.ProtocolMessage> = {
   },
 }
 
-it.each(Object.entries(OWN_PHONE_ONLY))(
-  'takes %s from the own account alone, also without a socket',
-  async (_, content) => {
-    async function effectsOf(key: WAMessage['key']) {
-      const scripted = scriptedContext({ logger: undefined, ended: undefined })
-      const { heard, rows, learned } = await process({ key, ...protocol(content) }, scripted)
-      return [...heard, ...rows, ...learned]
-    }
-    expect(await effectsOf(me)).not.toEqual([])
-    expect(await effectsOf(guest)).toEqual([])
-  },
-)
+it.each(Object.entries(SELF_ONLY_MESSAGES))('accepts %s only from the own account', async (_, content) => {
+  async function effectsOf(key: WAMessage['key']) {
+    const scripted = scriptedContext({ logger: undefined, ended: undefined })
+    const { emitted, rows, lidUpdates } = await process({ key, ...protocol(content) }, scripted)
+    return [...emitted, ...rows, ...lidUpdates]
+  }
+  expect(await effectsOf(me)).not.toEqual([])
+  expect(await effectsOf(guest)).toEqual([])
+})
 
 it('stores the LIDs of phone numbers before sessions move to them', async () => {
   const large = Long.fromString('9223372036854775809', true)
@@ -220,11 +217,11 @@ it('stores the LIDs of phone numbers before sessions move to them', async () => 
       { pn: 124, assignedLid: 0 },
     ],
   }).finish()
-  const { learned } = await process({
+  const { lidUpdates } = await process({
     key: me,
     ...protocol({ type: Type.LID_MIGRATION_MAPPING_SYNC, lidMigrationMappingSyncMessage: { encodedMappingPayload } }),
   })
-  expect(learned).toEqual([
+  expect(lidUpdates).toEqual([
     { lid: '100@lid', pn: '123@s.whatsapp.net' },
     { lid: '200@lid', pn: '9223372036854775809@s.whatsapp.net' },
     '123@s.whatsapp.net to 100@lid',
@@ -232,7 +229,7 @@ it('stores the LIDs of phone numbers before sessions move to them', async () => 
   ])
 })
 
-it('joins the content that the phone sends again with what the stanza told', async () => {
+it('merges content that the phone resends with the metadata of the original stanza', async () => {
   const scripted = scriptedContext()
   const { placeholderResendCache } = scripted.context
   await placeholderResendCache.set('known', { key: { ...member, id: 'known' }, pushName: 'Guest', messageTimestamp: 1 })
@@ -263,10 +260,10 @@ it('joins the content that the phone sends again with what the stanza told', asy
   const upsert = (message: object) => ({
     'messages.upsert': { messages: [message], type: 'notify', requestId: 'request' },
   })
-  expect(scripted.heard).toMatchObject([
+  expect(scripted.emitted).toMatchObject([
     upsert({ key: { ...member, id: 'known' }, pushName: 'Guest', message: { conversation: 'Hi' } }),
     upsert({ key: { remoteJid: '1@g.us', id: 'bare' }, message: { conversation: 'Hi' } }),
   ])
-  expect(scripted.heard.map(event => Number(event['messages.upsert']?.messages[0]?.messageTimestamp))).toEqual([2, 2])
+  expect(scripted.emitted.map(event => Number(event['messages.upsert']?.messages[0]?.messageTimestamp))).toEqual([2, 2])
   expect([placeholderResendCache.get('known'), placeholderResendCache.get('bare')]).toEqual([undefined, undefined])
 })

@@ -34,10 +34,10 @@ async function resentMessage(
   const id = resent.key?.id
   if (!id) throw new Error('a resent message without an id')
 
-  const asked = await placeholderResendCache.get<WAMessage | true>(id)
+  const placeholder = await placeholderResendCache.get<WAMessage | true>(id)
   await placeholderResendCache.del(id)
-  if (typeof asked !== 'object') return resent as WAMessage
+  if (typeof placeholder !== 'object') return resent as WAMessage
   // Keep the stanza's metadata, such as the sender's alternate JID, which the phone doesn't resend
   const { message, messageTimestamp } = resent
-  return Object.assign(asked, { message }, messageTimestamp && { messageTimestamp })
+  return Object.assign(placeholder, { message }, messageTimestamp && { messageTimestamp })
 }

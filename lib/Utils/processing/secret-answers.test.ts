@@ -58,9 +58,9 @@ it("tells the app a guest's answer to an event", async () => {
   const message = { encEventResponseMessage: { eventCreationMessageKey: eventKey, ...sealed } }
 
   const answerTo = async (event?: proto.Message) => {
-    const { context, heard } = scriptedContext({ getMessage: async () => event })
+    const { context, emitted } = scriptedContext({ getMessage: async () => event })
     await processMessage({ key, message }, context)
-    return heard.flatMap(events => events['messages.update'] ?? [])
+    return emitted.flatMap(events => events['messages.update'] ?? [])
   }
   const [update] = await answerTo({ eventMessage: {}, messageContextInfo: { messageSecret: secret } })
   expect(update).toMatchObject({
@@ -95,12 +95,12 @@ it.each(['100@s.whatsapp.net', '1000@lid'].flatMap(asker => [guest, '2000@lid'].
       message: { encEventResponseMessage: { eventCreationMessageKey, ...sealed } },
     }
     const getMessage = vi.fn(async () => ({ messageContextInfo: { messageSecret: secret } }))
-    const { context, heard } = scriptedContext({ getMessage })
+    const { context, emitted } = scriptedContext({ getMessage })
     cleanMessage(message, context.creds.me!.id, context.creds.me!.lid)
     await processMessage(message, context)
 
     const key = { remoteJid: '2000@lid', remoteJidAlt: guest, fromMe: true, id }
     expect(getMessage).toHaveBeenCalledWith(expect.objectContaining(key))
-    expect(heard[0]).toMatchObject({ 'messages.update': [{ key, update: { eventResponses: [{ response }] } }] })
+    expect(emitted[0]).toMatchObject({ 'messages.update': [{ key, update: { eventResponses: [{ response }] } }] })
   },
 )

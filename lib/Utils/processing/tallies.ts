@@ -4,7 +4,7 @@ import type { WAMessage, WAMessageKey } from '../../Types/message'
 import { getAuthorJids, getKeyAuthor } from '../common/generics'
 
 /** The last answer of each person. An answer that names both their PN and their LID links the others. */
-function lastOfEach<T>(answers: T[], keyOf: (answer: T) => WAMessageKey | null | undefined): T[] {
+function latestPerPerson<T>(answers: T[], keyOf: (answer: T) => WAMessageKey | null | undefined): T[] {
   const people = new Map<string, string>()
   for (const answer of answers) {
     const jids = getAuthorJids(keyOf(answer))
@@ -41,8 +41,8 @@ export function getAggregateVotesInPollMessage(
     entryOf(createHash('sha256').update(name).digest('hex'), name)
   }
   const votes = (pollUpdates ?? []).filter(({ vote }) => vote)
-  for (const { vote, pollUpdateMessageKey } of lastOfEach(votes, update => update.pollUpdateMessageKey)) {
-    // Stored as JSON, it has its hashes in base64
+  for (const { vote, pollUpdateMessageKey } of latestPerPerson(votes, update => update.pollUpdateMessageKey)) {
+    // A vote that was stored as JSON has its hashes in base64
     for (const digest of proto.Message.PollVoteMessage.fromObject(vote!).selectedOptions ?? []) {
       entryOf(Buffer.from(digest).toString('hex'), 'Unknown').voters.add(getKeyAuthor(pollUpdateMessageKey, meId))
     }
@@ -65,9 +65,9 @@ export function getAggregateResponsesInEventMessage(
   meId?: string,
 ): EventTally[] {
   const { EventResponseMessage } = proto.Message
-  const answers = lastOfEach(eventResponses ?? [], answer => answer.eventResponseMessageKey).map(answer => ({
+  const answers = latestPerPerson(eventResponses ?? [], answer => answer.eventResponseMessageKey).map(answer => ({
     author: getKeyAuthor(answer.eventResponseMessageKey, meId),
-    // Stored as JSON, it has the name of the enum's value
+    // A response that was stored as JSON has the enum value's name
     given: EventResponseMessage.fromObject(answer.response ?? answer.eventResponseMessage ?? {}).response,
   }))
   return ANSWERS.map(response => {

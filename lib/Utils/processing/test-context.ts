@@ -11,7 +11,7 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
   const logger = pino({ level: 'silent' })
   const creds = { ...initAuthCreds(), me: { id: '100:7@s.whatsapp.net', lid: '1000:7@lid' } }
   /** The emitted events, in order. */
-  const heard: Partial<ZodadezEventMap>[] = []
+  const emitted: Partial<ZodadezEventMap>[] = []
   /** What was stored, by type and id. */
   const rows = new Map<string, unknown>()
   const store: SignalKeyStore = {
@@ -23,16 +23,16 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
     },
   }
   /** Stored LID mappings and session migrations, in order. */
-  const learned: unknown[] = []
+  const lidUpdates: unknown[] = []
   const signalRepository = {
     lidMapping: {
-      storeLIDPNMappings: async (pairs: unknown[]) => void learned.push(...pairs),
+      storeLIDPNMappings: async (pairs: unknown[]) => void lidUpdates.push(...pairs),
       getLIDsForPNs: async (pns: string[]) =>
         pns.filter(pn => pn === '200@s.whatsapp.net').map(pn => ({ pn, lid: '2000@lid' })),
       knownLIDForPN: async () => null,
       getPNForLID: async (lid: string) => (lid === '1000@lid' ? '100:0@s.whatsapp.net' : null),
     },
-    migrateSession: async (from: string, to: string) => void learned.push(`${from} to ${to}`),
+    migrateSession: async (from: string, to: string) => void lidUpdates.push(`${from} to ${to}`),
   }
   const context: Required<MessageProcessingContext> = {
     shouldProcessHistoryMsg: true,
@@ -40,7 +40,7 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
     ev: {
       emit<E extends ZodadezEvent>(event: E, payload: ZodadezEventMap[E]) {
         if (event === 'creds.update') Object.assign(creds, payload)
-        heard.push({ [event]: payload })
+        emitted.push({ [event]: payload })
       },
     },
     creds,
@@ -52,5 +52,5 @@ export function scriptedContext(overrides: Partial<MessageProcessingContext> = {
     getMessage: async () => undefined,
     ...overrides,
   }
-  return { context, creds, heard, rows, learned }
+  return { context, creds, emitted, rows, lidUpdates }
 }

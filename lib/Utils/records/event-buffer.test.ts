@@ -49,7 +49,7 @@ const answerBy = (guest: string, id: string): Emission => [
   [{ key: message(id).key, update: answersOf(guest) }],
 ]
 
-describe('what is held becomes one event of each kind', () => {
+describe('merging buffered events', () => {
   test.each<[string, Emission[], EventMap]>([
     [
       'unread counts add up',
@@ -60,7 +60,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [chatAsUnread(3)] },
     ],
     [
-      'a mark by hand replaces the count, and null takes the mark back',
+      'marking a chat as unread replaces its unread count, and null clears the mark',
       [
         ['chats.upsert', [chatAsUnread(5), { id: 'd', unreadCount: -1 }]],
         ['chats.update', [chatAsUnread(-1), { id: 'd', unreadCount: null }]],
@@ -68,7 +68,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [chatAsUnread(-1), { id: 'd', unreadCount: undefined }] },
     ],
     [
-      'a chat takes in the update that came before it',
+      'a chat upsert absorbs an earlier update',
       [
         ['chats.update', [{ id: 'c', name: 'M', unreadCount: 2, archived: true }]],
         ['chats.upsert', [{ id: 'c', name: 'N', unreadCount: 1 }]],
@@ -76,7 +76,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.upsert': [{ id: 'c', name: 'N', unreadCount: 3, archived: true }] },
     ],
     [
-      'a deleted chat is only deleted, and a later update brings it back',
+      'deleting a chat drops its upsert, and a later update cancels the delete',
       [
         ['chats.upsert', [{ id: 'c' }, { id: 'd' }]],
         ['chats.delete', ['c', 'd']],
@@ -85,7 +85,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'chats.update': [{ id: 'd', archived: true }], 'chats.delete': ['c'] },
     ],
     [
-      'a message read before it was heard of does not count as unread',
+      'a message that is read while buffered does not count as unread',
       [
         ['messages.upsert', { messages: [message('1'), message('2', { messageStubType: 1 })], type: 'notify' }],
         ['chats.update', [{ id: 'chat', unreadCount: 1 }]],
@@ -100,7 +100,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'a message takes in its earlier update, and a second copy keeps the first time',
+      'a message upsert absorbs an earlier update, and a duplicate keeps the first timestamp',
       [
         ['messages.update', [{ key: message('1').key, update: { status: 3 } }]],
         ['messages.upsert', { messages: [message('1', { messageTimestamp: 5 })], type: 'append' }],
@@ -109,7 +109,7 @@ describe('what is held becomes one event of each kind', () => {
       { 'messages.upsert': { messages: [message('1', { messageTimestamp: 5, pushName: 'P' })], type: 'append' } },
     ],
     [
-      'an edit reaches the message of its own author only, before and after it',
+      'an edit is merged only into a message of the same author, whichever comes first',
       [
         editBy('mallory'),
         editBy('alice'),
@@ -125,7 +125,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'a message stays whole when somebody else revokes it, and their word comes by itself',
+      'a revoke by somebody else is not merged into the message, but emitted by itself',
       [
         revokeBy('mallory'),
         ['messages.upsert', { messages: [message('1', { key: inGroup('alice') })], type: 'append' }],
@@ -139,7 +139,20 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'one reaction an author, on the message or by itself',
+      'deleting a message drops its upsert and its updates',
+      [
+        ['messages.upsert', { messages: [message('1'), message('2')], type: 'notify' }],
+        ['messages.update', ['1', '3'].map(id => ({ key: message(id).key, update: { status: 4 } }))],
+        ['messages.delete', { keys: [message('1').key] }],
+        ['messages.delete', { keys: [message('3').key, message('1').key] }],
+      ],
+      {
+        'messages.upsert': { messages: [message('2')], type: 'notify' },
+        'messages.delete': { keys: [message('1').key, message('3').key] },
+      },
+    ],
+    [
+      'only the last reaction of an author is kept, in the buffered message or by itself',
       [
         ['messages.upsert', { messages: [message('1')], type: 'notify' }],
         ...['1', '1', '2'].map(
@@ -158,7 +171,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'all answers to an event arrive, on the message or by themselves',
+      'the event responses of all guests are kept, in the buffered message or in one update',
       [
         answerBy('ann', '1'),
         answerBy('ann', '2'),
@@ -173,7 +186,7 @@ describe('what is held becomes one event of each kind', () => {
       },
     ],
     [
-      'receipts of one user grow together',
+      'receipts of one user for a message are merged',
       [
         ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', receiptTimestamp: 1 } }]],
         ['message-receipt.update', [{ key: message('1').key, receipt: { userJid: 'a', readTimestamp: 2 } }]],
@@ -205,7 +218,7 @@ describe('what is held becomes one event of each kind', () => {
     expect(Object.keys(delivered[0] ?? {})).toEqual(Object.keys(expected))
   })
 
-  test('history comes once, however often the phone repeats it; a contact comes again with a name', () => {
+  test('history that the phone repeats is emitted once, but a contact again when it has a name', () => {
     const chunk = () => history({ chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
     const former = (...users: string[]) => [{ groupJid: 'g', pastParticipants: users.map(userJid => ({ userJid })) }]
     for (const emission of [
@@ -235,7 +248,7 @@ describe('what is held becomes one event of each kind', () => {
     ])
   })
 
-  test('messages that are asked for come every time, and in one buffer the first copy stays, with its edits', () => {
+  test('on-demand history repeats messages, but does not replace a buffered copy with its edits', () => {
     const { ON_DEMAND } = proto.HistorySync.HistorySyncType
     const chunk = () =>
       history({
@@ -274,14 +287,15 @@ describe('what is held becomes one event of each kind', () => {
   })
 
   test('updates that wait for one chat are each applied by their own condition, and hold up no plain update', () => {
-    const once = (holds: boolean) => (held: BufferedEvents) => (held.historySets.chats.has('c') ? holds : undefined)
+    const whenInHistory = (holds: boolean) => (held: BufferedEvents) =>
+      held.historySets.chats.has('c') ? holds : undefined
     ev.buffer()
     ev.emit('chats.update', [{ id: 'c', name: 'before' }])
     ev.emit('chats.update', [
-      { id: 'c', pinned: 5, conditional: once(true) },
-      { id: 'c', unreadCount: -1, conditional: once(false) },
-      { id: 'c', muteEndTime: 9, conditional: once(true) },
-      { id: 'c', archived: true, conditional: once(true) },
+      { id: 'c', pinned: 5, conditional: whenInHistory(true) },
+      { id: 'c', unreadCount: -1, conditional: whenInHistory(false) },
+      { id: 'c', muteEndTime: 9, conditional: whenInHistory(true) },
+      { id: 'c', archived: true, conditional: whenInHistory(true) },
     ])
     ev.emit('chats.update', [{ id: 'c', archived: false }])
     ev.flush()
@@ -297,7 +311,7 @@ describe('what is held becomes one event of each kind', () => {
 describe('buffering', () => {
   const update = (id: string): ZodadezEventMap['chats.update'] => [{ id }]
 
-  test('holds back only what can be merged, and upserts of one type at a time', () => {
+  test('buffers only events that can be merged, and message upserts of one type at a time', () => {
     ev.buffer()
     ev.buffer()
     ev.emit('chats.update', update('held'))
@@ -312,7 +326,7 @@ describe('buffering', () => {
     })
   })
 
-  test('ends 100 ms after the last buffered call, but not under a plain holder; and by itself after 30 s', async () => {
+  test('flushes 100 ms after the last buffered function, or 30 s after a buffer() without flush()', async () => {
     const call = ev.createBufferedFunction(async (id: string, ms: number) => {
       ev.emit('chats.update', update(id))
       await new Promise(resolve => setTimeout(resolve, ms))
@@ -336,27 +350,27 @@ describe('buffering', () => {
   })
 
   test('a listener that throws or emits costs nobody an event, and the first failure reaches the caller', () => {
-    const heard: string[] = []
+    const calls: string[] = []
     ev.on('chats.update', () => {
       ev.buffer()
       ev.emit('chats.delete', ['x'])
       throw new Error('first')
     })
-    ev.on('chats.update', () => heard.push('second listener'))
+    ev.on('chats.update', () => calls.push('second listener'))
     ev.on('groups.update', () => {
-      heard.push('next event')
+      calls.push('next event')
       throw new Error('second')
     })
     ev.buffer()
     ev.emit('groups.update', [{ id: 'g' }])
     ev.emit('chats.update', update('c'))
     expect(() => ev.flush()).toThrow('first')
-    expect(heard).toEqual(['second listener', 'next event'])
+    expect(calls).toEqual(['second listener', 'next event'])
     ev.flush()
     expect(delivered.map(events => Object.keys(events))).toEqual([['chats.update', 'groups.update'], ['chats.delete']])
   })
 
-  test('a listener that fails later is logged, whether its event was held back or not', async () => {
+  test('logs the rejection of an async listener, for buffered and unbuffered events', async () => {
     const logged: string[] = []
     ev = makeEventBuffer(pino({}, { write: line => logged.push(JSON.parse(line).err.message) }))
     ev.on('chats.update', async ([chat]) => {
@@ -370,7 +384,7 @@ describe('buffering', () => {
     expect(logged).toEqual(['at once', 'held back'])
   })
 
-  test('nothing is heard of a destroyed emitter, and nobody waits on it', () => {
+  test('a destroyed emitter emits nothing and refuses listeners', () => {
     const listener = vi.fn()
     ev.on('connection.update', listener)
     ev.buffer()
@@ -383,7 +397,7 @@ describe('buffering', () => {
   })
 })
 
-test('holding one more upsert does not walk through those that are held', () => {
+test('buffering one more upsert does not iterate over the buffered ones', () => {
   ev.buffer()
   const steps = vi.spyOn(Object.getPrototypeOf(new Map().values()), 'next')
   for (let at = 0; at < 200; at++) ev.emit('messages.upsert', { messages: [message(`${at}`)], type: 'append' })

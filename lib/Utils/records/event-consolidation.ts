@@ -73,7 +73,7 @@ type MergeRules = {
 const mergeRules: MergeRules = {
   'messaging-history.set'(data, payload, context) {
     const { historySets } = data
-    // Old messages that the application asks for come each time, but its chats and contacts are newer than theirs
+    // On-demand messages are emitted on every request, but of their chats and contacts the application has newer ones
     const isOnDemand = payload.syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
     const contacts = payload.contacts.filter(({ id }) => !isOnDemand || !context.historyCache.has(`c:${id}`))
     for (const chat of payload.chats) mergeHistoryChat(data, chat, context)
@@ -81,7 +81,7 @@ const mergeRules: MergeRules = {
     for (const message of payload.messages) {
       const id = stringifyMessageKey(message.key)
       // The first copy may have been edited since
-      if (!historySets.messages.has(id) && (isNew(context, id) || isOnDemand)) historySets.messages.set(id, message)
+      if (!historySets.messages.has(id) && (addIfNew(context, id) || isOnDemand)) historySets.messages.set(id, message)
     }
     if (payload.pastParticipants?.length) {
       historySets.pastParticipants = mergePastParticipants([
@@ -119,7 +119,7 @@ const mergeRules: MergeRules = {
         if (held) concatChats(held, update)
         else data.chatUpdates.set(id, concatChats(data.chatUpdates.get(id) ?? {}, update))
       } else if (applies === undefined) {
-        remember(data.waitingChatUpdates, id, []).push(update)
+        getOrInsert(data.waitingChatUpdates, id, []).push(update)
       }
       data.chatDeletes.delete(id)
     }
@@ -189,8 +189,8 @@ const mergeRules: MergeRules = {
         continue
       }
       const pending = data.messageUpdates.get(id) ?? []
-      const fitting = pending.find(other => !isForeignChange(incoming, other) && !isForeignChange(other, incoming))
-      if (fitting) applyUpdate(fitting.update, update)
+      const mergeable = pending.find(other => !isForeignChange(incoming, other) && !isForeignChange(other, incoming))
+      if (mergeable) applyUpdate(mergeable.update, update)
       else data.messageUpdates.set(id, [...pending, { key, update: { ...update } }])
     }
   },
@@ -207,7 +207,7 @@ const mergeRules: MergeRules = {
   'messages.reaction'(data, reactions) {
     for (const { key, reaction } of reactions) {
       const id = stringifyMessageKey(key)
-      const pending = () => remember(data.messageReactions, id, { key, reactions: [] })
+      const pending = () => getOrInsert(data.messageReactions, id, { key, reactions: [] })
       updateMessageWithReaction(data.messageUpserts.get(id)?.message ?? pending(), reaction)
     }
   },
@@ -215,7 +215,7 @@ const mergeRules: MergeRules = {
   'message-receipt.update'(data, receipts) {
     for (const { key, receipt } of receipts) {
       const id = stringifyMessageKey(key)
-      const pending = () => remember(data.messageReceipts, id, { key, userReceipt: [] })
+      const pending = () => getOrInsert(data.messageReceipts, id, { key, userReceipt: [] })
       updateMessageWithReceipt(data.messageUpserts.get(id)?.message ?? pending(), receipt)
     }
   },
@@ -331,14 +331,14 @@ function countAsRead({ chatUpdates, chatUpserts }: BufferedEvents, message: WAMe
 const authorInChat = ({ fromMe, participant }: WAMessageKey) => (fromMe ? '' : participant || '')
 
 /**
- * Edits and revocations name their target by id alone, so in a group anyone could forge one of another member's message.
- * An admin may revoke it; that is for the application to judge.
+ * Edits and revocations name their target by id alone, so in a group anyone could forge one for another's message.
+ * An admin may revoke it: the application has to check that.
  */
 const isForeignChange = ({ key, update }: MessageUpdate, message: { key: WAMessageKey }): boolean =>
   (Boolean(update.message?.editedMessage) || update.messageStubType === WAMessageStubType.REVOKE) &&
   authorInChat(key) !== authorInChat(message.key)
 
-/** Merges an update into a message or an earlier update. The answers to an event come one by one, and all stay. */
+/** Merges an update into a message or an earlier update. Event responses arrive one by one, and all are kept. */
 function applyUpdate(held: Partial<WAMessage>, { eventResponses, ...update }: Partial<WAMessage>): void {
   Object.assign(held, update)
   for (const response of eventResponses ?? []) updateMessageWithEventResponse(held, response)
@@ -360,7 +360,7 @@ function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: 
 // History
 
 /** Adds an id to the history cache, and returns whether it was new. */
-function isNew({ historyCache }: Context, id: string): boolean {
+function addIfNew({ historyCache }: Context, id: string): boolean {
   const known = historyCache.has(id)
   historyCache.add(id)
   return !known
@@ -371,7 +371,7 @@ function mergeHistoryChat(data: BufferedEvents, chat: Chat, context: Context): v
   const held = data.historySets.chats.get(id)
   if (held) {
     held.endOfHistoryTransferType = chat.endOfHistoryTransferType
-  } else if (isNew(context, id)) {
+  } else if (addIfNew(context, id)) {
     data.historySets.chats.set(id, chat)
     absorbChatUpdates(data, chat, context.logger)
   }
@@ -382,7 +382,7 @@ function mergeHistoryContact({ historySets }: BufferedEvents, contact: Contact, 
   const held = historySets.contacts.get(contact.id)
   if (held) {
     Object.assign(held, trimUndefined(contact))
-  } else if (isNew(context, `c:${contact.id}`) || contact.notify || contact.name || contact.verifiedName) {
+  } else if (addIfNew(context, `c:${contact.id}`) || contact.notify || contact.name || contact.verifiedName) {
     historySets.contacts.set(contact.id, contact)
   }
 }
@@ -391,16 +391,16 @@ function mergeHistoryContact({ historySets }: BufferedEvents, contact: Contact, 
 function mergePastParticipants(entries: proto.PastParticipants[]): proto.PastParticipants[] {
   const groups = new Map<string, { entry: proto.PastParticipants; members: Map<string, proto.PastParticipant> }>()
   for (const entry of entries) {
-    const { members } = remember(groups, entry.groupJid ?? JSON.stringify(entry), { entry, members: new Map() })
+    const { members } = getOrInsert(groups, entry.groupJid ?? JSON.stringify(entry), { entry, members: new Map() })
     for (const member of entry.pastParticipants ?? []) {
       const { userJid, leaveTs, leaveReason } = member
-      remember(members, `${userJid || ''}:${toNumber(leaveTs) || ''}:${leaveReason || ''}`, member)
+      getOrInsert(members, `${userJid || ''}:${toNumber(leaveTs) || ''}:${leaveReason || ''}`, member)
     }
   }
   return [...groups.values()].map(({ entry, members }) => ({ ...entry, pastParticipants: [...members.values()] }))
 }
 
-function remember<T>(known: Map<string, T>, id: string, first: T): T {
+function getOrInsert<T>(known: Map<string, T>, id: string, first: T): T {
   const value = known.get(id) ?? first
   known.set(id, value)
   return value

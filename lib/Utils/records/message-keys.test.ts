@@ -5,7 +5,7 @@ import { cleanMessage, getChatId } from './message-keys'
 const ME = '100:7@s.whatsapp.net'
 const MY_LID = '1000:7@lid'
 
-it('names users alone, on the server where they are known', () => {
+it('normalises JIDs to the user without device, and hosted users to the ordinary domain', () => {
   const cases: [string | undefined, string][] = [
     ['200:99@hosted', '200@s.whatsapp.net'],
     ['2000:99@hosted.lid', '2000@lid'],
@@ -21,7 +21,7 @@ it('names users alone, on the server where they are known', () => {
   }
 })
 
-it('turns what a reaction, a vote or an answer is about to the own point of view', () => {
+it('converts the target key of a reaction, vote or event response to our perspective', () => {
   const chat = '200@s.whatsapp.net'
   /** Who sent it, the target key as they wrote it, and the key from our perspective. */
   const cases: [fromMe: boolean, target: proto.MessageKey, seen: proto.MessageKey][] = [

@@ -19,7 +19,7 @@ it('opens five wrappers and no more', () => {
   expect(normalizeMessageContent(wrap(image, 6))).toEqual(wrap(image, 1))
 })
 
-it('names what a message says', () => {
+it('returns the content type of a message', () => {
   expect(getContentType({ messageContextInfo: {}, senderKeyDistributionMessage: {}, imageMessage: {} })).toBe(
     'imageMessage',
   )
@@ -29,7 +29,7 @@ it('names what a message says', () => {
   )
 })
 
-it('finds what stands over buttons', () => {
+it('extracts the header or text of a message with buttons', () => {
   const imageMessage = { caption: 'hi' }
   const contents: [proto.Message, proto.Message][] = [
     [{ buttonsMessage: { imageMessage, contentText: 'x' } }, { imageMessage }],
@@ -53,7 +53,7 @@ it('keeps the last vote of each voter, and none that is withdrawn', () => {
   expect(record.pollUpdates).toEqual([vote('ann', 2)])
 })
 
-it('keeps one entry per person, whichever of their addresses the key has', () => {
+it('keeps one reaction, vote and event response per person, by PN or by LID', () => {
   const [pn, lid] = ['200@s.whatsapp.net', '2000@lid']
   const group = { remoteJid: '1@g.us' }
   const cases: [keys: WAMessageKey[], entries: number][] = [

@@ -16,14 +16,14 @@ const WRAPPERS = [
   'groupStatusMessage',
   'groupStatusMessageV2',
 ] as const satisfies (keyof proto.Message)[]
-const MOST_WRAPPERS = 5
+const MAX_WRAPPERS = 5
 
 type Content = proto.Message | null | undefined
 
 /** Unwraps the content. The depth is bounded, since a sender could nest wrappers without end. */
 export function normalizeMessageContent(content: Content): proto.Message | undefined {
   let inner = content
-  for (let depth = 0; inner && depth < MOST_WRAPPERS; depth++) {
+  for (let depth = 0; inner && depth < MAX_WRAPPERS; depth++) {
     const wrapper = WRAPPERS.find(name => inner?.[name])
     if (!wrapper) break
     inner = inner[wrapper]?.message
@@ -80,7 +80,7 @@ export const shouldIncrementChatUnread = ({ key, messageStubType }: Pick<WAMessa
   !key.fromMe && !messageStubType
 
 /** The entries whose author is not the author of `key`. A person's PN and LID count as one. */
-function byOthers<T>(
+function entriesOfOthers<T>(
   entries: T[] | null | undefined,
   key: WAMessageKey | null | undefined,
   keyOf: (entry: T) => WAMessageKey | null | undefined,
@@ -91,13 +91,13 @@ function byOthers<T>(
 
 /** Keeps one reaction per author, the newest last. A withdrawn one stays as an entry with empty text. */
 export function updateMessageWithReaction(record: Pick<WAMessage, 'reactions'>, reaction: proto.Reaction): void {
-  const others = byOthers(record.reactions, reaction.key, ({ key }) => key)
+  const others = entriesOfOthers(record.reactions, reaction.key, ({ key }) => key)
   record.reactions = [...others, Object.assign(reaction, { text: reaction.text || '' })]
 }
 
 /** Keeps one vote per author, the newest last. An empty vote withdraws the earlier one. */
 export function updateMessageWithPollUpdate(record: Pick<WAMessage, 'pollUpdates'>, update: proto.PollUpdate): void {
-  const others = byOthers(record.pollUpdates, update.pollUpdateMessageKey, entry => entry.pollUpdateMessageKey)
+  const others = entriesOfOthers(record.pollUpdates, update.pollUpdateMessageKey, entry => entry.pollUpdateMessageKey)
   record.pollUpdates = update.vote?.selectedOptions?.length ? [...others, update] : others
 }
 
@@ -107,7 +107,7 @@ export function updateMessageWithEventResponse(
   response: proto.EventResponse,
 ): void {
   const { eventResponseMessageKey } = response
-  const others = byOthers(record.eventResponses, eventResponseMessageKey, entry => entry.eventResponseMessageKey)
+  const others = entriesOfOthers(record.eventResponses, eventResponseMessageKey, entry => entry.eventResponseMessageKey)
   record.eventResponses = [...others, response]
 }
 
