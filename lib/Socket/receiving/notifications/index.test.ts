@@ -41,6 +41,15 @@ const stub = (messageStubType: Type, ...messageStubParameters: unknown[]) => ({
   messages: [{ key: { remoteJid: '1@g.us' }, messageStubType, messageStubParameters }],
   type: 'append',
 })
+/** The events of a changed group setting. */
+const settingChange = (type: Type, parameter: string, update: object) => ({
+  'messages.upsert': stub(type, parameter),
+  'groups.update': [{ id: '1@g.us', ...update, ...author }],
+})
+const participantChange = (type: Type, action: string) => ({
+  'messages.upsert': stub(type, JSON.stringify(member)),
+  'group-participants.update': { id: '1@g.us', ...author, participants: [member], action },
+})
 const joining = JSON.stringify({ lid: GUEST.jid, pn: GUEST.phone_number })
 const joinRequest = (...outcome: string[]) => ({
   'messages.upsert': stub(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_REQUEST_NON_ADMIN_ADD, joining, ...outcome),
@@ -52,18 +61,12 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
   [
     'a guest is added to a group; a second change is not looked at',
     inGroup(ADMIN, node('add', {}, participant), node('promote', {}, participant)),
-    {
-      'messages.upsert': stub(Type.GROUP_PARTICIPANT_ADD, JSON.stringify(member)),
-      'group-participants.update': { id: '1@g.us', ...author, participants: [member], action: 'add' },
-    },
+    participantChange(Type.GROUP_PARTICIPANT_ADD, 'add'),
   ],
   [
     'a guest is removed',
     inGroup(ADMIN, node('remove', {}, participant)),
-    {
-      'messages.upsert': stub(Type.GROUP_PARTICIPANT_REMOVE, JSON.stringify(member)),
-      'group-participants.update': { action: 'remove' },
-    },
+    participantChange(Type.GROUP_PARTICIPANT_REMOVE, 'remove'),
   ],
   [
     'a guest leaves',
@@ -74,6 +77,69 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
+    'a guest left through a "leave" change',
+    inGroup(ADMIN, node('leave', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_LEAVE, 'remove'),
+  ],
+  [
+    'a guest became an admin of a group',
+    inGroup(ADMIN, node('promote', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_PROMOTE, 'promote'),
+  ],
+  [
+    'a guest is no longer an admin of a group',
+    inGroup(ADMIN, node('demote', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_DEMOTE, 'demote'),
+  ],
+  [
+    'a group member changed their number',
+    inGroup(ADMIN, node('modify', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_CHANGE_NUMBER, 'modify'),
+  ],
+  [
+    'a group was renamed',
+    inGroup(ADMIN, node('subject', { subject: 'Party' })),
+    {
+      ...settingChange(Type.GROUP_CHANGE_SUBJECT, 'Party', { subject: 'Party' }),
+      'chats.update': [{ id: '1@g.us', name: 'Party' }],
+    },
+  ],
+  [
+    'only admins may write in a group',
+    inGroup(ADMIN, node('announcement')),
+    settingChange(Type.GROUP_CHANGE_ANNOUNCE, 'on', { announce: true }),
+  ],
+  [
+    'all members may write in a group',
+    inGroup(ADMIN, node('not_announcement')),
+    settingChange(Type.GROUP_CHANGE_ANNOUNCE, 'off', { announce: false }),
+  ],
+  [
+    'only admins may edit the group info',
+    inGroup(ADMIN, node('locked')),
+    settingChange(Type.GROUP_CHANGE_RESTRICT, 'on', { restrict: true }),
+  ],
+  [
+    'all members may edit the group info',
+    inGroup(ADMIN, node('unlocked')),
+    settingChange(Type.GROUP_CHANGE_RESTRICT, 'off', { restrict: false }),
+  ],
+  [
+    'a group has a new invite link',
+    inGroup(ADMIN, node('invite', { code: 'AbC' })),
+    settingChange(Type.GROUP_CHANGE_INVITE_LINK, 'AbC', { inviteCode: 'AbC' }),
+  ],
+  [
+    'all members may add participants to a group',
+    inGroup(ADMIN, text('member_add_mode', 'all_member_add')),
+    settingChange(Type.GROUP_MEMBER_ADD_MODE, 'all_member_add', { memberAddMode: true }),
+  ],
+  [
+    'new participants of a group need approval',
+    inGroup(ADMIN, node('membership_approval_mode', {}, node('group_join', { state: 'on' }))),
+    settingChange(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_MODE, 'on', { joinApprovalMode: true }),
+  ],
+  [
     'a group loses its description',
     inGroup(ADMIN, node('description')),
     { 'messages.upsert': stub(Type.GROUP_CHANGE_DESCRIPTION), 'groups.update': [author], 'chats.update': [{}] },
@@ -82,6 +148,11 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     'messages disappear after a day',
     inGroup(ADMIN, node('ephemeral', { expiration: '86400' })),
     { 'messages.upsert': { type: 'append' }, 'chats.update': [{ id: '1@g.us', ephemeralExpiration: 86_400 }] },
+  ],
+  [
+    'disappearing messages were turned off in a group',
+    inGroup(ADMIN, node('not_ephemeral')),
+    { 'messages.upsert': { type: 'append' }, 'chats.update': [{ id: '1@g.us', ephemeralExpiration: null }] },
   ],
   [
     'a guest wants to join',
@@ -138,6 +209,18 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     { 'blocklist.update': { blocklist: [GUEST.jid], type: 'remove' } },
   ],
   [
+    'another device changed the default of disappearing messages',
+    node('account_sync', {}, node('disappearing_mode', { duration: '86400', t: '900' })),
+    {
+      'creds.update': {
+        accountSettings: {
+          unarchiveChats: false,
+          defaultDisappearingMode: { ephemeralExpiration: 86_400, ephemeralSettingTimestamp: 900 },
+        },
+      },
+    },
+  ],
+  [
     'something is posted in a newsletter, and read',
     node(
       'newsletter',
@@ -157,6 +240,44 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
       'chats.update': [{ id: '5@newsletter' }],
       'newsletter.view': { id: '5@newsletter', server_id: '11', count: 12 },
     },
+  ],
+  [
+    'a reaction to a newsletter post',
+    node('newsletter', { from: '5@newsletter' }, node('reaction', { message_id: '11' }, text('reaction', '🎉'))),
+    { 'newsletter.reaction': { id: '5@newsletter', server_id: '11', reaction: { code: '🎉', count: 1 } } },
+  ],
+  [
+    'a guest became an admin of a newsletter',
+    node(
+      'newsletter',
+      { from: '5@newsletter', participant: ADMIN.participant },
+      node('participant', { jid: GUEST.jid, action: 'promote', role: 'ADMIN' }),
+    ),
+    {
+      'newsletter-participants.update': {
+        id: '5@newsletter',
+        author: ADMIN.participant,
+        user: GUEST.jid,
+        action: 'promote',
+        new_role: 'ADMIN',
+      },
+    },
+  ],
+  [
+    'a newsletter has a new name and description',
+    node(
+      'newsletter',
+      { from: '5@newsletter' },
+      node('update', {}, node('settings', {}, text('name', 'News'), text('description', 'Of the party'))),
+    ),
+    { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News', description: 'Of the party' } } },
+  ],
+  [
+    'the account has a limit on new chats',
+    json('MessageCappingInfoNotification', {
+      data: { xwa2_notify_new_chat_messages_capping_info_update: { total_quota: 30, used_quota: 5 } },
+    }),
+    { 'message-capping.update': { total_quota: 30, used_quota: 5 } },
   ],
   [
     'the account may not write to strangers',
