@@ -7,7 +7,7 @@ import { aesEncryptGCM, hkdf } from '../../Utils/common/crypto'
 import type { BinaryNode } from '../../WABinary/types'
 import { linkHost } from './test-host'
 
-test('the own phone uploads a lost file again, refuses, or keeps silent', async () => {
+test("a media re-upload request updates the path, and rejects on the phone's error or a timeout", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '491' })
   const connect = await linkHost(service, host)

@@ -74,7 +74,7 @@ test('a process killed right after a stanza has left: the next one goes on from 
   rmSync(home, { recursive: true })
 })
 
-test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that was acknowledged is', async seed => {
+test.each([1, 2])('links cut at random (seed %i): each acknowledged message is read exactly once', async seed => {
   const host = newPerson()
   const connect = await linkHost(service, host)
   const guests = Array.from({ length: 20 }, newPerson)

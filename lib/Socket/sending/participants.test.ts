@@ -21,13 +21,13 @@ const messageIn = (node: BinaryNode | undefined) =>
   proto.Message.decode(unpadRandomMax16(getBinaryNodeChildBuffer(node, 'enc')!))
 
 test.each<[string, SocketOptions['patchMessageBeforeSending'], string[]]>([
-  ['the same', message => message, ['Come!', 'Come!']],
+  ['a common message', message => message, ['Come!', 'Come!']],
   [
-    'its own',
+    'a message patched per device',
     (_, jids = []) => jids.map(recipientJid => ({ recipientJid, message: { conversation: recipientJid } })),
     ['200@s.whatsapp.net', '200:1@s.whatsapp.net'],
   ],
-])('a device that is listed twice gets one copy, %s', async (_, patchMessageBeforeSending, texts) => {
+])('a device that is listed twice gets one copy of %s', async (_, patchMessageBeforeSending, texts) => {
   const sending = withoutEncryption(patchMessageBeforeSending)
   const devices = ['200@s.whatsapp.net', '200:1@s.whatsapp.net', '200@s.whatsapp.net']
   const { nodes } = await createParticipantNodes(sending, devices, { conversation: 'Come!' })

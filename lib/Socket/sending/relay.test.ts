@@ -109,7 +109,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
   `)
 })
 
-test('the own phone gets requests for itself alone', async () => {
+test("a request to the host's phone is encrypted for that device only", async () => {
   const stanza = await stanzaOf(socket.sendPeerDataOperationMessage({}))
   expect(stanza.replace(/id=\w+/, 'id=ID')).toMatchInlineSnapshot(`
     "message id=ID to=491@s.whatsapp.net type=text category=peer push_priority=high_force
@@ -168,7 +168,7 @@ test('a status goes to those who are named', async () => {
   `)
 })
 
-test('the service learns what it must know of a message that it cannot read', async () => {
+test('the stanza tells the service about deletes, edits, pins, polls and events', async () => {
   const key = { remoteJid: group.jid, fromMe: true, id: 'ID' }
   const poll = { name: 'Tea?', values: ['Yes', 'No'], selectableCount: 1 }
   const event = { name: 'Tea', startDate: new Date() }
@@ -183,7 +183,7 @@ test('the service learns what it must know of a message that it cannot read', as
   for (const [content, mark] of marks) expect(await say(group.jid, content)).toContain(mark)
 })
 
-test('in a chat that goes by LID, the own devices do too', async () => {
+test("a message to a LID addresses the host's devices by LID", async () => {
   expect((await say(guest.lid!, { text: 'Come!' })).match(/(?<=to jid=).*/g)).toEqual([host.lid, guest.lid])
 })
 
