@@ -38,10 +38,10 @@ test("a media re-upload request updates the path, and rejects on the phone's err
   expect(updates).not.toHaveBeenCalled()
 
   const iv = randomBytes(12)
-  const news = proto.MediaRetryNotification.encode({ result: 1, directPath: '/new' }).finish()
-  const sealKey = hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
+  const notification = proto.MediaRetryNotification.encode({ result: 1, directPath: '/new' }).finish()
+  const retryKey = hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
   const content = [
-    { tag: 'enc_p', attrs: {}, content: aesEncryptGCM(news, sealKey, iv, Buffer.from(id)) },
+    { tag: 'enc_p', attrs: {}, content: aesEncryptGCM(notification, retryKey, iv, Buffer.from(id)) },
     { tag: 'enc_iv', attrs: {}, content: iv },
   ]
   await phoneSays({ tag: 'encrypt', attrs: {}, content })

@@ -6,7 +6,7 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer, getBinaryNodeChildren } f
 import type { BinaryNode } from '../../WABinary/types'
 import { logger, scriptedCore } from '../test-core'
 import { createParticipantNodes } from './participants'
-import { sealAgain } from './seal-again'
+import { encryptForResend } from './resend'
 
 /** A sending state whose messages stay in plaintext. */
 function withoutEncryption(patchMessageBeforeSending: SocketOptions['patchMessageBeforeSending']) {
@@ -38,7 +38,7 @@ test.each<[string, SocketOptions['patchMessageBeforeSending'], string[]]>([
 test("a resend to the host's phone is wrapped as a copy of the message to the guest", async () => {
   const jid = '200@s.whatsapp.net'
   const message = { conversation: 'Come!' }
-  const { content } = await sealAgain(
+  const { content } = await encryptForResend(
     withoutEncryption(message => message),
     { id: 'ID', jid, message, me: { id: '100:7@s.whatsapp.net' }, options: {}, encAttrs: {} },
     { jid: '100@s.whatsapp.net', count: 1 },

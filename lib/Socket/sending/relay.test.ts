@@ -42,7 +42,7 @@ async function stanzaOf(send: Promise<unknown>): Promise<string> {
   return outline((await service.hasReceived('message', before + 1)).at(-1)!)
 }
 const say = (to: string, content: AnyMessageContent) => stanzaOf(socket.sendMessage(to, content, { messageId: 'ID' }))
-const sayAgain = (to: string, device: string) => {
+const resend = (to: string, device: string) => {
   const participant = { jid: device, count: 2 }
   return stanzaOf(socket.relayMessage(to, { conversation: 'Come!' }, { messageId: 'ID', participant }))
 }
@@ -91,7 +91,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
       tctoken"
   `)
 
-  expect(await sayAgain(guest.pn, guest.pn)).toMatchInlineSnapshot(`
+  expect(await resend(guest.pn, guest.pn)).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=text device_fanout=false
       enc v=2 type=msg count=2
       participants
@@ -99,7 +99,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
           enc v=2 type=msg
       device-identity"
   `)
-  expect(await sayAgain(guest.pn, host.pn)).toMatchInlineSnapshot(`
+  expect(await resend(guest.pn, host.pn)).toMatchInlineSnapshot(`
     "message id=ID to=491@s.whatsapp.net type=text device_fanout=false recipient=492@s.whatsapp.net
       enc v=2 type=msg count=2
       participants
@@ -136,7 +136,7 @@ test('a group gets one copy for all, and the key to it once', async () => {
       reporting
         reporting_token v=2"
   `)
-  expect(await sayAgain(group.jid, guest.lid!)).toMatchInlineSnapshot(`
+  expect(await resend(group.jid, guest.lid!)).toMatchInlineSnapshot(`
     "message id=ID to=120363000000000001@g.us type=text participant=72@lid
       enc v=2 type=msg count=2
       participants
@@ -158,7 +158,7 @@ test('a status goes to those who are named', async () => {
       reporting
         reporting_token v=2"
   `)
-  expect(await sayAgain(status, guest.pn)).toMatchInlineSnapshot(`
+  expect(await resend(status, guest.pn)).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=text
       enc v=2 type=msg count=2
       participants

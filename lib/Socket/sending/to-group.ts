@@ -5,14 +5,14 @@ import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/records/message-plaintext'
 import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
 import { getDevicesForSend, type UserDevice } from './devices'
-import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
+import { isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
 import { encNode, encryptForEach, type ParticipantNodes } from './participants'
-import { answeredInTime, type SendingState } from './state'
+import { type SendingState, withReplyTimeout } from './state'
 
 const HOSTED_DEVICE = 99
 
 /** Encrypts once with our sender key, for a group or a status audience. */
-export async function sealForGroup(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
+export async function encryptForGroup(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { inner, config } = sending
   const { jid, message, me, options, encAttrs } = outgoing
   const isGroup = isJidGroup(jid)
@@ -20,13 +20,13 @@ export async function sealForGroup(sending: SendingState, outgoing: Outgoing): P
   const group = isGroup ? await metadataOf(sending, outgoing) : undefined
   const members = group ? group.participants.map(({ id }) => id) : (options.statusJidList ?? [])
   const devices = await getDevicesForSend(sending, members, options.useUserDevicesCache !== false)
-  const reported = await patchForAll(config, message)
+  const patched = await patchForAll(config, message)
 
   const addressingMode = group?.addressingMode ?? 'lid'
   const { ciphertext, senderKeyDistributionMessage } = await inner.signalRepository.encryptGroupMessage({
     group: jid,
     meId: (addressingMode === 'lid' && me.lid) || me.id,
-    data: encodeWAMessage(reported),
+    data: encodeWAMessage(patched),
   })
   const { nodes, shouldIncludeDeviceIdentity } = await distributeSenderKey(sending, outgoing, {
     members,
@@ -43,8 +43,8 @@ export async function sealForGroup(sending: SendingState, outgoing: Outgoing): P
       expiration: group?.ephemeralDuration ? group.ephemeralDuration.toString() : undefined,
       addressing_mode: isGroup ? addressingMode : undefined,
     },
-    beginsSession: shouldIncludeDeviceIdentity,
-    reported,
+    shouldIncludeDeviceIdentity,
+    reportable: patched,
   }
 }
 
@@ -85,14 +85,14 @@ async function distributeSenderKey(
 }
 
 /** A newsletter is public: its messages are not encrypted. */
-export async function plainForNewsletter({ config }: SendingState, { message }: Outgoing): Promise<Sealed> {
+export async function encodeForNewsletter({ config }: SendingState, { message }: Outgoing): Promise<StanzaParts> {
   const plaintext = encodeNewsletterMessage(await patchForAll(config, message, []))
-  return { content: [{ tag: 'plaintext', attrs: {}, content: plaintext }], beginsSession: false }
+  return { content: [{ tag: 'plaintext', attrs: {}, content: plaintext }], shouldIncludeDeviceIdentity: false }
 }
 
 async function metadataOf({ inner, config }: SendingState, { jid, options }: Outgoing): Promise<GroupMetadata> {
   const cached = options.useCachedGroupMetadata === false ? undefined : await config.cachedGroupMetadata(jid)
-  if (!Array.isArray(cached?.participants)) return answeredInTime(inner.groupMetadata(jid))
+  if (!Array.isArray(cached?.participants)) return withReplyTimeout(inner.groupMetadata(jid))
   config.logger.trace({ jid, participants: cached.participants.length }, 'using cached group metadata')
   return cached
 }
