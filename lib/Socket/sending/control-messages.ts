@@ -31,13 +31,13 @@ export async function sendPeerDataOperationMessage(
   )
 }
 
-const LONGEST_LABEL = 30
+const MAX_LABEL_LENGTH = 30
 
 /** Sets the label shown beside our name in a group. */
 export function updateMemberLabel(sending: SendingState, jid: string, label: string): Promise<string> {
   const memberLabel = {
     // Don't cut a surrogate pair in half
-    label: label.slice(0, LONGEST_LABEL).replace(/[\uD800-\uDBFF]$/, ''),
+    label: label.slice(0, MAX_LABEL_LENGTH).replace(/[\uD800-\uDBFF]$/, ''),
     labelTimestamp: unixTimestampSeconds(),
   }
   return relayMessage(

@@ -7,7 +7,7 @@ import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
 import { isOwnUser } from './outgoing'
 import { assertSessions, prepareSessions } from './sessions'
-import { answeredInTime, type SendingState } from './state'
+import { type SendingState, withReplyTimeout } from './state'
 
 /** One device of a user, as the cache holds it. */
 export interface CachedDevice {
@@ -25,7 +25,7 @@ export interface UserDevice extends CachedDevice {
 const jidOf = ({ user, server = '', device }: CachedDevice) => jidEncode(user, server, device)
 
 /** Sets up sessions after a USync reply that named LIDs. Receives those LIDs and all devices in the reply. */
-type SessionStep = (sending: SendingState, lids: string[], devices: CachedDevice[]) => Promise<unknown>
+type SessionSetup = (sending: SendingState, lids: string[], devices: CachedDevice[]) => Promise<unknown>
 
 /**
  * The devices of these users. A JID with a device part is returned as it is; the others are looked up, in the cache
@@ -37,7 +37,7 @@ export async function getUSyncDevices(
   useCache: boolean,
   ignoreZeroDevices: boolean,
 ): Promise<UserDevice[]> {
-  const { named, listed } = await lookUp(sending, jids, useCache, renewPhoneSessions)
+  const { named, listed } = await lookUpDevices(sending, jids, useCache, renewPhoneSessions)
   return [...named, ...listed.filter(({ device }) => device !== 0 || !ignoreZeroDevices)]
 }
 
@@ -49,11 +49,11 @@ export async function getDevicesForSend(
   jids: string[],
   useCache: boolean,
 ): Promise<UserDevice[]> {
-  const { named, listed } = await lookUp(sending, jids, useCache, prefetchSessions)
+  const { named, listed } = await lookUpDevices(sending, jids, useCache, prefetchSessions)
   return [...named, ...listed]
 }
 
-async function lookUp(sending: SendingState, jids: string[], useCache: boolean, sessionStep: SessionStep) {
+async function lookUpDevices(sending: SendingState, jids: string[], useCache: boolean, setUpSessions: SessionSetup) {
   const { logger } = sending.config
   const named: UserDevice[] = []
   const users = new Map<string, string>()
@@ -70,7 +70,7 @@ async function lookUp(sending: SendingState, jids: string[], useCache: boolean, 
     logger.trace({ user }, 'using cache for devices')
     users.delete(user)
   }
-  const found = users.size ? await askForDevices(sending, [...users.values()], sessionStep) : []
+  const found = users.size ? await queryDevices(sending, [...users.values()], setUpSessions) : []
   return { named, listed: [...[...cached.values()].flat(), ...found].map(entry => ({ ...entry, jid: jidOf(entry) })) }
 }
 
@@ -86,11 +86,15 @@ async function readCache(
 }
 
 /** Runs the USync query and caches the result. The reply may name a user by a different JID than the query did. */
-async function askForDevices(sending: SendingState, jids: string[], sessionStep: SessionStep): Promise<CachedDevice[]> {
+async function queryDevices(
+  sending: SendingState,
+  jids: string[],
+  setUpSessions: SessionSetup,
+): Promise<CachedDevice[]> {
   const { inner } = sending
   const usync = new USyncQuery().withContext('message').withDeviceProtocol().withLIDProtocol()
   for (const jid of jids) usync.withUser(new USyncUser().withId(jid))
-  const { list } = await answeredInTime(inner.executeUSyncQuery(usync))
+  const { list } = await withReplyTimeout(inner.executeUSyncQuery(usync))
 
   const { me } = inner.authState.creds
   const devices = new Map<string, CachedDevice[]>()
@@ -98,13 +102,13 @@ async function askForDevices(sending: SendingState, jids: string[], sessionStep:
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
   const all = [...devices.values()].flat()
-  const learning = learnLIDs(sending, list).then(lids => lids.length && sessionStep(sending, lids, all))
-  await Promise.all([remember(sending, devices), learning, learnSubstitutedLID(sending, jids, list)])
+  const sessionSetup = storeLIDs(sending, list).then(lids => lids.length && setUpSessions(sending, lids, all))
+  await Promise.all([saveDeviceLists(sending, devices), sessionSetup, storeSubstitutedLID(sending, jids, list)])
   return all
 }
 
 /** Stores the LID mappings in a USync reply, and returns the LIDs. */
-async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry[]): Promise<string[]> {
+async function storeLIDs({ inner, config }: SendingState, list: USyncResultEntry[]): Promise<string[]> {
   const mappings = list.flatMap(({ id: pn, lid }) => (lid ? [{ lid, pn }] : []))
   if (!mappings.length) return []
   config.logger.trace('Storing LID maps from device call')
@@ -116,16 +120,16 @@ async function learnLIDs({ inner, config }: SendingState, list: USyncResultEntry
  * The reply may list a phone number under its LID alone. If exactly one user was substituted, the pair is unambiguous.
  * Without the mapping, a retry receipt from that LID would not find the message in the phone number's chat.
  */
-async function learnSubstitutedLID({ inner }: SendingState, asked: string[], list: USyncResultEntry[]): Promise<void> {
+async function storeSubstitutedLID({ inner }: SendingState, asked: string[], list: USyncResultEntry[]): Promise<void> {
   const { me } = inner.authState.creds
   if (!me?.lid) return
-  const onlyIn = (these: string[], those: string[]) => {
-    const other = new Set(those)
-    return these.filter(jid => !other.has(jid) && !isOwnUser(me, jid))
+  const difference = (jids: string[], others: string[]) => {
+    const excluded = new Set(others)
+    return jids.filter(jid => !excluded.has(jid) && !isOwnUser(me, jid))
   }
   const answered = list.map(({ id }) => id)
-  const [pn, ...morePNs] = onlyIn(asked, answered)
-  const [lid, ...moreLIDs] = onlyIn(answered, asked)
+  const [pn, ...morePNs] = difference(asked, answered)
+  const [lid, ...moreLIDs] = difference(answered, asked)
   if (!pn || !lid || morePNs.length || moreLIDs.length || !isPnUser(pn) || !isLidUser(lid)) return
   await inner.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
 }
@@ -144,10 +148,10 @@ async function renewPhoneSessions(sending: SendingState, lids: string[]): Promis
 /** Fetches companion and primary key bundles in parallel, saving a round trip. Encryption refetches missing ones. */
 async function prefetchSessions(sending: SendingState, lids: string[], devices: CachedDevice[]): Promise<void> {
   const { inner, config } = sending
-  const linked = devices.filter(({ device }) => device !== 0).map(jidOf)
+  const companions = devices.filter(({ device }) => device !== 0).map(jidOf)
   const [failure] = await Promise.all([
     renewPhoneSessions(sending, lids),
-    prepareSessions(sending, linked).catch(error => config.logger.warn({ error }, 'failed to fetch keys ahead')),
+    prepareSessions(sending, companions).catch(error => config.logger.warn({ error }, 'failed to fetch keys ahead')),
   ])
   if (statusCodeOf(failure) !== DisconnectReason.timedOut) return
   // Fail now if a recipient's phone has no session: a refetch would time out too, blocking all later messages
@@ -157,7 +161,7 @@ async function prefetchSessions(sending: SendingState, lids: string[], devices: 
 }
 
 /** Caches the device lists for later messages, and stores them for a later session migration from PN to LID. */
-async function remember(
+async function saveDeviceLists(
   { inner, config, userDevicesCache: cache, devicesMutex }: SendingState,
   devices: Map<string, CachedDevice[]>,
 ): Promise<void> {

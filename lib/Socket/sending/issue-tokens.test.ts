@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 const letWeeksPass = (weeks: number) =>
   vi.useFakeTimers({ now: Date.now() + weeks * TC_TOKEN_BUCKET_DURATION * 1000, toFake: ['Date'] })
 
-test('a contact gets the own token once a week, and theirs goes along until it has expired', async () => {
+test("issues the host's token to a contact once a week, and attaches the contact's until it expires", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '491' })
   const guest = service.addAccount({ phone: '492', lid: '72' })

@@ -15,7 +15,7 @@ import { queryAnswered } from '../query-answered'
 import type { ContactTokens, Outgoing } from './outgoing'
 import type { SendingState } from './state'
 
-/** The device look-up has asked for the LID already, and a guest may have none. */
+/** Uses stored LID mappings only: the device look-up has already asked the server, and a guest may have no LID. */
 export const readContactTokens = ({ inner, config }: SendingState, jid: string): Promise<ContactTokens> =>
   findTcToken(inner.authState.keys, jid, inner.signalRepository.lidMapping.knownLIDForPN, config.logger)
 

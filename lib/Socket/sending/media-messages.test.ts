@@ -7,7 +7,7 @@ import { aesEncryptGCM, hkdf } from '../../Utils/common/crypto'
 import type { BinaryNode } from '../../WABinary/types'
 import { linkHost } from './test-host'
 
-test('the own phone uploads a lost file again, refuses, or keeps silent', async () => {
+test("a media re-upload request updates the path, and rejects on the phone's error or a timeout", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '491' })
   const connect = await linkHost(service, host)
@@ -38,10 +38,10 @@ test('the own phone uploads a lost file again, refuses, or keeps silent', async 
   expect(updates).not.toHaveBeenCalled()
 
   const iv = randomBytes(12)
-  const news = proto.MediaRetryNotification.encode({ result: 1, directPath: '/new' }).finish()
-  const sealKey = hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
+  const notification = proto.MediaRetryNotification.encode({ result: 1, directPath: '/new' }).finish()
+  const retryKey = hkdf(mediaKey, 32, { info: 'WhatsApp Media Retry Notification' })
   const content = [
-    { tag: 'enc_p', attrs: {}, content: aesEncryptGCM(news, sealKey, iv, Buffer.from(id)) },
+    { tag: 'enc_p', attrs: {}, content: aesEncryptGCM(notification, retryKey, iv, Buffer.from(id)) },
     { tag: 'enc_iv', attrs: {}, content: iv },
   ]
   await phoneSays({ tag: 'encrypt', attrs: {}, content })

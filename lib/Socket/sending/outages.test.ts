@@ -25,7 +25,7 @@ afterAll(async () => {
 const textOf = ({ message }: Reading) => message.extendedTextMessage?.text
 
 /** Snapshots a folder with hard links, which is safe because writes replace files by atomic rename. */
-function keepFiles(from: string, to: string): void {
+function snapshotFolder(from: string, to: string): void {
   mkdirSync(to)
   for (const name of readdirSync(from)) linkSync(join(from, name), join(to, name))
 }
@@ -40,31 +40,31 @@ test('a process killed right after a stanza has left: the next one goes on from 
   const connect = await linkHost(service, host, first.state)
   await first.saveCreds()
   /** Simulates a new process, on a disk slow enough to expose any write that is not awaited. */
-  async function live(): Promise<WASocket> {
+  async function startProcess(): Promise<WASocket> {
     const { state } = await useMultiFileAuthState(folder)
     const { set } = state.keys
     state.keys.set = data => sleep(5).then(() => set(data))
     return connect({ auth: state })
   }
 
-  const lives = [
+  const runs = [
     { to: anna, lost: false },
     { to: group, lost: true },
     { to: group, lost: false },
   ]
-  for (const [number, { to, lost }] of lives.entries()) {
-    const socket = await live()
-    const legacy = join(home, `after ${number}`)
-    const dies = (stanza: BinaryNode) => {
-      if (stanza.tag === 'message') keepFiles(folder, legacy)
+  for (const [number, { to, lost }] of runs.entries()) {
+    const socket = await startProcess()
+    const snapshot = join(home, `after ${number}`)
+    const killAtMessage = (stanza: BinaryNode) => {
+      if (stanza.tag === 'message') snapshotFolder(folder, snapshot)
       return stanza.tag === 'message'
     }
-    service.cut(dies, { lost })
+    service.cut(killAtMessage, { lost })
     await socket.sendMessage(to.jid, { text: `${number}` }).catch(() => {})
     await service.hasReceived('message', number + 1)
-    folder = legacy
+    folder = snapshot
   }
-  const socket = await live()
+  const socket = await startProcess()
   for (const to of [anna, group]) await socket.sendMessage(to.jid, { text: 'last' })
 
   expect((await anna.untilRead(8)).map(textOf).sort()).toEqual(['0', '0', '2', '2', 'last', 'last', 'last', 'last'])
@@ -74,7 +74,7 @@ test('a process killed right after a stanza has left: the next one goes on from 
   rmSync(home, { recursive: true })
 })
 
-test.each([1, 2])('links cut at random (%i): nothing is read twice, and all that was acknowledged is', async seed => {
+test.each([1, 2])('links cut at random (seed %i): each acknowledged message is read exactly once', async seed => {
   const host = newPerson()
   const connect = await linkHost(service, host)
   const guests = Array.from({ length: 20 }, newPerson)

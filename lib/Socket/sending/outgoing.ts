@@ -1,6 +1,6 @@
 import type { Me, TrustedContactTokenRow } from '../../Types/auth'
 import type { MessageContent } from '../../Types/message'
-import { jidDecode } from '../../WABinary/jid-utils'
+import { isJidGroup, isJidStatusBroadcast, jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
 export interface RelayMessageOptions {
@@ -36,16 +36,19 @@ export interface ContactTokens {
 }
 
 /** What encryption adds to the stanza of a message. */
-export interface Sealed {
+export interface StanzaParts {
   content: BinaryNode[]
   attrs?: BinaryNode['attrs']
   /** The stanza needs our `device-identity` node: it contains a "pkmsg" or is a resend. */
-  beginsSession: boolean
+  shouldIncludeDeviceIdentity: boolean
   /** The message as its recipients get it, for the reporting token. */
-  reported?: MessageContent
+  reportable?: MessageContent
   /** Set for 1:1 messages only. */
   tokens?: ContactTokens
 }
+
+/** Group and status messages are encrypted once, with our sender key. */
+export const usesSenderKey = (jid: string): boolean => isJidGroup(jid) || isJidStatusBroadcast(jid)
 
 /** Whether the JID's user is our own PN or LID, on any device. */
 export function isOwnUser({ id, lid }: Me, jid: string): boolean {

@@ -46,7 +46,7 @@ export async function encryptForEach(
       : recipientJids.map(jid => [jid, patched]),
   )
   const jids = [...copies.keys()]
-  const encode = encodingOnce()
+  const encode = memoizedEncoder()
   const encrypt = async (jid: string) => {
     const isOwn = dsmMessage && isOwnUser(inner.authState.creds.me!, jid)
     if (isOwn) config.logger.debug({ jid }, 'Using DSM for own device')
@@ -55,21 +55,21 @@ export async function encryptForEach(
   }
 
   // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
-  const attempts = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
-  const lacking = jids.filter((_, at) => !attempts[at])
-  if (lacking.length) await prepareSessions(sending, lacking)
-  const others = await inBatches(lacking, jid =>
+  const firstTries = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
+  const failed = jids.filter((_, at) => !firstTries[at])
+  if (failed.length) await prepareSessions(sending, failed)
+  const retries = await inBatches(failed, jid =>
     encrypt(jid).catch(err => void config.logger.error({ jid, err }, 'Failed to encrypt for recipient')),
   )
 
-  const sealed = attempts.map(copy => copy ?? others.shift()).filter(copy => copy !== undefined)
+  const encrypted = firstTries.map(copy => copy ?? retries.shift()).filter(copy => copy !== undefined)
   return {
-    nodes: sealed.map(({ jid, type, ciphertext }) => ({
+    nodes: encrypted.map(({ jid, type, ciphertext }) => ({
       tag: 'to',
       attrs: { jid },
       content: [encNode(type, ciphertext, extraAttrs)],
     })),
-    shouldIncludeDeviceIdentity: sealed.some(({ type }) => type === 'pkmsg'),
+    shouldIncludeDeviceIdentity: encrypted.some(({ type }) => type === 'pkmsg'),
   }
 }
 
@@ -80,7 +80,7 @@ export const encNode = (type: string, ciphertext: Uint8Array, attrs: BinaryNode[
 })
 
 /** Memoises encoding, since most devices get the same message. */
-function encodingOnce() {
+function memoizedEncoder() {
   const encoded = new Map<MessageContent, Uint8Array>()
   return (message: MessageContent): Uint8Array => {
     const known = encoded.get(message) ?? encodeMessage(message)

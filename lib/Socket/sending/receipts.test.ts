@@ -26,7 +26,7 @@ const keys = [
   { remoteJid: GUEST, id: '4' },
 ]
 
-test('each chat gets one receipt for what was read in it, and nobody learns of it who is not to', async () => {
+test('sends one read receipt per chat, of type "read-self" if read receipts are turned off', async () => {
   const read = (type: string) => [
     { ids: ['1', '4'], hasTime: true, to: GUEST, participant: undefined, type },
     { ids: ['2'], hasTime: true, to: GROUP, participant: GUEST, type },

@@ -42,7 +42,7 @@ async function stanzaOf(send: Promise<unknown>): Promise<string> {
   return outline((await service.hasReceived('message', before + 1)).at(-1)!)
 }
 const say = (to: string, content: AnyMessageContent) => stanzaOf(socket.sendMessage(to, content, { messageId: 'ID' }))
-const sayAgain = (to: string, device: string) => {
+const resend = (to: string, device: string) => {
   const participant = { jid: device, count: 2 }
   return stanzaOf(socket.relayMessage(to, { conversation: 'Come!' }, { messageId: 'ID', participant }))
 }
@@ -91,7 +91,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
       tctoken"
   `)
 
-  expect(await sayAgain(guest.pn, guest.pn)).toMatchInlineSnapshot(`
+  expect(await resend(guest.pn, guest.pn)).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=text device_fanout=false
       enc v=2 type=msg count=2
       participants
@@ -99,7 +99,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
           enc v=2 type=msg
       device-identity"
   `)
-  expect(await sayAgain(guest.pn, host.pn)).toMatchInlineSnapshot(`
+  expect(await resend(guest.pn, host.pn)).toMatchInlineSnapshot(`
     "message id=ID to=491@s.whatsapp.net type=text device_fanout=false recipient=492@s.whatsapp.net
       enc v=2 type=msg count=2
       participants
@@ -109,7 +109,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
   `)
 })
 
-test('the own phone gets requests for itself alone', async () => {
+test("a request to the host's phone is encrypted for that device only", async () => {
   const stanza = await stanzaOf(socket.sendPeerDataOperationMessage({}))
   expect(stanza.replace(/id=\w+/, 'id=ID')).toMatchInlineSnapshot(`
     "message id=ID to=491@s.whatsapp.net type=text category=peer push_priority=high_force
@@ -136,7 +136,7 @@ test('a group gets one copy for all, and the key to it once', async () => {
       reporting
         reporting_token v=2"
   `)
-  expect(await sayAgain(group.jid, guest.lid!)).toMatchInlineSnapshot(`
+  expect(await resend(group.jid, guest.lid!)).toMatchInlineSnapshot(`
     "message id=ID to=120363000000000001@g.us type=text participant=72@lid
       enc v=2 type=msg count=2
       participants
@@ -158,7 +158,7 @@ test('a status goes to those who are named', async () => {
       reporting
         reporting_token v=2"
   `)
-  expect(await sayAgain(status, guest.pn)).toMatchInlineSnapshot(`
+  expect(await resend(status, guest.pn)).toMatchInlineSnapshot(`
     "message id=ID to=492@s.whatsapp.net type=text
       enc v=2 type=msg count=2
       participants
@@ -168,7 +168,7 @@ test('a status goes to those who are named', async () => {
   `)
 })
 
-test('the service learns what it must know of a message that it cannot read', async () => {
+test('the stanza tells the service about deletes, edits, pins, polls and events', async () => {
   const key = { remoteJid: group.jid, fromMe: true, id: 'ID' }
   const poll = { name: 'Tea?', values: ['Yes', 'No'], selectableCount: 1 }
   const event = { name: 'Tea', startDate: new Date() }
@@ -183,7 +183,7 @@ test('the service learns what it must know of a message that it cannot read', as
   for (const [content, mark] of marks) expect(await say(group.jid, content)).toContain(mark)
 })
 
-test('in a chat that goes by LID, the own devices do too', async () => {
+test("a message to a LID addresses the host's devices by LID", async () => {
   expect((await say(guest.lid!, { text: 'Come!' })).match(/(?<=to jid=).*/g)).toEqual([host.lid, guest.lid])
 })
 

@@ -1,19 +1,20 @@
 import type { MessageContent } from '../../Types/message'
+import { trimUndefined } from '../../Utils/common/generics'
 import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { encodeSignedDeviceIdentity } from '../../Utils/connection/validate-connection'
 import { assertMeId } from '../../Utils/keys/auth-utils'
 import { encodeMessage } from '../../Utils/records/message-plaintext'
 import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { getMessageReportingToken, shouldIncludeReportingToken } from '../../Utils/reporting-utils'
-import { isJidGroup, isJidNewsletter, isJidStatusBroadcast, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { isJidNewsletter, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { issueTokenWhenDue } from './issue-tokens'
-import type { Outgoing, RelayMessageOptions, Sealed } from './outgoing'
-import { sealAgain } from './seal-again'
+import { type Outgoing, type RelayMessageOptions, type StanzaParts, usesSenderKey } from './outgoing'
+import { encryptForResend } from './resend'
 import { getMediaType, getMessageType } from './stanza-type'
 import type { SendingState } from './state'
-import { plainForNewsletter, sealForGroup } from './to-group'
-import { sealForPerson } from './to-person'
+import { encodeForNewsletter, encryptForGroup } from './to-group'
+import { encryptForPerson } from './to-person'
 
 /**
  * Encrypts a built message for all recipient devices, sends it and returns its id. An account's messages are sent one
@@ -31,36 +32,37 @@ export async function relayMessage(
   const id = options.messageId || generateMessageIDV2(meId)
   const outgoing: Outgoing = { id, jid, message, options, me: creds.me!, encAttrs: encAttrsOf(message) }
 
-  let hasLeft = false
+  let isSent = false
   const send = async () => {
-    await sealAndSend(sending, outgoing)
-    hasLeft = true
+    await encryptAndSend(sending, outgoing)
+    isSent = true
   }
   try {
     await keys.transaction(send, meId)
   } catch (error) {
     // A failed commit after the send must not reject, or the caller would send a duplicate
-    if (!hasLeft) throw error
+    if (!isSent) throw error
     config.logger.error({ error, msgId: id }, 'failed to store what belongs to a sent message')
   }
   return id
 }
 
-async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<void> {
+async function encryptAndSend(sending: SendingState, outgoing: Outgoing): Promise<void> {
   const { inner, messageRetryManager } = sending
   const { id, jid, message, options } = outgoing
   const { participant, additionalAttributes, additionalNodes = [] } = options
   const isNewsletter = isJidNewsletter(jid)
 
-  const { content, attrs, beginsSession, reported, tokens } = await seal(sending, outgoing)
+  const { content, attrs, shouldIncludeDeviceIdentity, reportable, tokens } = await encrypt(sending, outgoing)
   const token = inner.serverProps.privacyTokenOn1to1 ? tokens?.row?.token : undefined
   await inner.sendNode({
     tag: 'message',
-    attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...withValues(attrs) },
+    // An `undefined` value would override the caller's attribute
+    attrs: { id, to: jid, type: getMessageType(message), ...additionalAttributes, ...trimUndefined({ ...attrs }) },
     content: [
       ...content,
-      ...(beginsSession ? [deviceIdentity(sending)] : []),
-      ...reportingNodes(sending, outgoing, reported),
+      ...(shouldIncludeDeviceIdentity ? [deviceIdentity(sending)] : []),
+      ...reportingNodes(sending, outgoing, reportable),
       ...(token?.length ? [{ tag: 'tctoken', attrs: {}, content: token }] : []),
       ...(isNewsletter ? [] : additionalNodes),
     ],
@@ -70,17 +72,11 @@ async function sealAndSend(sending: SendingState, outgoing: Outgoing): Promise<v
   if (!participant && !isNewsletter) messageRetryManager?.addRecentMessage(jidNormalizedUser(jid), id, message)
 }
 
-/** Drops `undefined` values, which would override the caller's attributes in a spread. */
-const withValues = (attrs: BinaryNode['attrs'] = {}) =>
-  Object.fromEntries(Object.entries(attrs).filter(([, value]) => value !== undefined))
-
-const isShared = (jid: string) => isJidGroup(jid) || isJidStatusBroadcast(jid)
-
-function seal(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
+function encrypt(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, options } = outgoing
-  if (isJidNewsletter(jid)) return plainForNewsletter(sending, outgoing)
-  if (options.participant) return sealAgain(sending, outgoing, options.participant)
-  return isShared(jid) ? sealForGroup(sending, outgoing) : sealForPerson(sending, outgoing)
+  if (isJidNewsletter(jid)) return encodeForNewsletter(sending, outgoing)
+  if (options.participant) return encryptForResend(sending, outgoing, options.participant)
+  return usesSenderKey(jid) ? encryptForGroup(sending, outgoing) : encryptForPerson(sending, outgoing)
 }
 
 /** `mediatype` shows the server the kind of media; `decrypt-fail` tells recipients to hide a decryption failure. */
@@ -101,12 +97,12 @@ function deviceIdentity({ inner, config }: SendingState): BinaryNode {
 function reportingNodes(
   { config }: SendingState,
   { id, jid }: Outgoing,
-  reported: MessageContent | undefined,
+  message: MessageContent | undefined,
 ): BinaryNode[] {
-  if (!reported || !shouldIncludeReportingToken(reported)) return []
+  if (!message || !shouldIncludeReportingToken(message)) return []
   try {
     const key = { id, fromMe: true, remoteJid: jid }
-    const node = getMessageReportingToken(encodeMessage(reported), reported, key)
+    const node = getMessageReportingToken(encodeMessage(message), message, key)
     if (!node) return []
     config.logger.trace({ jid }, 'added reporting token to message')
     return [node]

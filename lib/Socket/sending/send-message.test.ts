@@ -24,7 +24,7 @@ afterAll(async () => {
   await service.stop()
 })
 
-test.each([true, false])('the app hears of its own messages: %s', async emitOwnEvents => {
+test.each([true, false])('emits a sent message as an event only if emitOwnEvents is set: %s', async emitOwnEvents => {
   const socket = await connect({ emitOwnEvents })
   const heard: ZodadezEventMap['messages.upsert'][] = []
   socket.ev.on('messages.upsert', event => heard.push(event))
@@ -41,7 +41,7 @@ test.each([true, false])('the app hears of its own messages: %s', async emitOwnE
   await socket.end()
 })
 
-test('pictures that are waiting or on their way end with their socket', async () => {
+test('the end of the socket aborts queued and running picture uploads', async () => {
   const socket = await connect()
   for (const host of service.media.hosts) host.fault = 'stall'
   const content = { image: Buffer.from('picture'), jpegThumbnail: null }
@@ -52,7 +52,7 @@ test('pictures that are waiting or on their way end with their socket', async ()
   for (const host of service.media.hosts) host.fault = undefined
 })
 
-test('a label in a group ends before the character that does not fit', async () => {
+test('a member label that is too long is cut without splitting an emoji', async () => {
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })
   const socket = await connect()
   const id = await socket.updateMemberLabel(group.jid, `${'x'.repeat(29)}🎉`)
@@ -65,7 +65,7 @@ test.each([
   [true, 604_800],
   [false, 0],
   [90, 90],
-])('disappearing messages in a group: %j is a setting of %i seconds, and no message', async (wanted, seconds) => {
+])('disappearingMessagesInChat: %j sets a group to %i seconds, and sends no message', async (wanted, seconds) => {
   const groupToggleEphemeral = vi.fn()
   const inner = { authState: { creds: { me: { id: '100:7@s.whatsapp.net' } } }, groupToggleEphemeral }
   const sent = await sendMessage({ inner } as never, '300@g.us', { disappearingMessagesInChat: wanted })

@@ -3,7 +3,7 @@ import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
 import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { isOwnUser } from './outgoing'
-import { answeredInTime, type SendingState } from './state'
+import { type SendingState, withReplyTimeout } from './state'
 
 /**
  * Ensures a session with each of these devices; `force` starts new ones with all of them. Returns whether key bundles
@@ -24,13 +24,13 @@ export async function prepareSessions(sending: SendingState, jids: string[]): Pr
   const own = jids.filter(jid => me && isOwnUser(me, jid))
   const others = jids.filter(jid => !own.includes(jid))
   await Promise.all([
-    beginSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
-    beginSessions(sending, others),
+    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
+    startSessions(sending, others),
   ])
 }
 
 /** Rejects if the IQ fails, but not for errors of single devices. */
-async function beginSessions(sending: SendingState, jids: string[]): Promise<void> {
+async function startSessions(sending: SendingState, jids: string[]): Promise<void> {
   const bundles = await fetchKeyBundles(sending, jids, false)
   if (!bundles) return
   try {
@@ -50,11 +50,11 @@ async function fetchKeyBundles(
 ): Promise<BinaryNode | undefined> {
   const devices = [...new Set(jids)]
   const hasSession = force ? [] : await inBatches(devices, inner.signalRepository.validateSession)
-  const lacking = devices.filter((_, at) => !hasSession[at]?.exists)
-  const users = await underLIDs(inner, lacking)
+  const withoutSession = devices.filter((_, at) => !hasSession[at]?.exists)
+  const users = await sessionJids(inner, withoutSession)
   if (!users.length) return undefined
 
-  return answeredInTime(
+  return withReplyTimeout(
     inner.query({
       tag: 'iq',
       attrs: { xmlns: 'encrypt', type: 'get', to: USER_SERVER_JID },
@@ -70,10 +70,10 @@ async function fetchKeyBundles(
 }
 
 /**
- * The JIDs under which sessions are stored: the LID where one is known, otherwise the PN. The device look-up has asked
- * for the LID already, and a guest may have none.
+ * The JIDs under which sessions are stored: the LID where one is known, otherwise the PN. Uses stored LID mappings
+ * only: the device look-up has already asked the server, and a guest may have no LID.
  */
-async function underLIDs({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
+async function sessionJids({ signalRepository }: SendingState['inner'], jids: string[]): Promise<string[]> {
   const pns = jids.filter(isAnyPnUser)
   const lids = jids.filter(isAnyLidUser)
   const known = await inBatches(pns, signalRepository.lidMapping.knownLIDForPN)

@@ -21,14 +21,14 @@ export interface SendingState {
   readonly waUploadToServer: MediaUploadFunction
 }
 
-const ANSWER_LIMIT_MS = 60_000
+const REPLY_TIMEOUT_MS = 60_000
 
 /**
  * Awaits a lookup that an outgoing message depends on. All later messages queue behind it, so it has its own timeout,
  * and rejects with 408 if no reply comes.
  */
-export async function answeredInTime<T>(request: Promise<T | undefined>): Promise<T> {
-  const answer = await promiseTimeout<T | undefined>(ANSWER_LIMIT_MS, (resolve, reject) => {
+export async function withReplyTimeout<T>(request: Promise<T | undefined>): Promise<T> {
+  const answer = await promiseTimeout<T | undefined>(REPLY_TIMEOUT_MS, (resolve, reject) => {
     request.then(resolve, reject)
   })
   return requireAnswer(answer)

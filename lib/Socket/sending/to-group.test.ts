@@ -65,7 +65,7 @@ test.each(['lid', 'pn'] as const)(
   },
 )
 
-test('words for single devices are not said in a group', async () => {
+test('a group message that is patched per recipient is rejected', async () => {
   const speaker = service.addAccount({ phone: '496' })
   const connect = await linkHost(service, speaker)
   const socket = await connect({ patchMessageBeforeSending: message => [{ recipientJid: host.pn, message }] })

@@ -4,80 +4,95 @@ import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/records/message-plaintext'
 import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
-import { getDevicesForSend } from './devices'
-import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
-import { encNode, encryptForEach } from './participants'
-import { answeredInTime, type SendingState } from './state'
+import { getDevicesForSend, type UserDevice } from './devices'
+import { isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
+import { encNode, encryptForEach, type ParticipantNodes } from './participants'
+import { type SendingState, withReplyTimeout } from './state'
 
 const HOSTED_DEVICE = 99
 
-/**
- * Encrypts once with our sender key, for a group or a status audience. The sender key is distributed to each device not
- * known to hold it: for a status, to all of them.
- */
-export async function sealForGroup(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
+/** Encrypts once with our sender key, for a group or a status audience. */
+export async function encryptForGroup(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { inner, config } = sending
   const { jid, message, me, options, encAttrs } = outgoing
-  const { keys } = inner.authState
   const isGroup = isJidGroup(jid)
 
   const group = isGroup ? await metadataOf(sending, outgoing) : undefined
   const members = group ? group.participants.map(({ id }) => id) : (options.statusJidList ?? [])
   const devices = await getDevicesForSend(sending, members, options.useUserDevicesCache !== false)
-  const reported = await patchForAll(config, message)
+  const patched = await patchForAll(config, message)
 
   const addressingMode = group?.addressingMode ?? 'lid'
-  const sealed = await inner.signalRepository.encryptGroupMessage({
+  const { ciphertext, senderKeyDistributionMessage } = await inner.signalRepository.encryptGroupMessage({
     group: jid,
     meId: (addressingMode === 'lid' && me.lid) || me.id,
-    data: encodeWAMessage(reported),
+    data: encodeWAMessage(patched),
   })
-
-  const holders = isGroup ? { ...(await keys.get('sender-key-memory', [jid]))[jid] } : {}
-  const lacking = devices.filter(device => !holders[device.jid] && canHoldSenderKey(device)).map(device => device.jid)
-  const senderKeyDistributionMessage = {
-    groupId: jid,
-    axolotlSenderKeyDistributionMessage: sealed.senderKeyDistributionMessage,
-  }
-  if (lacking.length) config.logger.debug({ jid, count: lacking.length }, 'sending new sender key')
-  const { nodes, shouldIncludeDeviceIdentity } = await encryptForEach(
-    sending,
-    lacking,
-    { senderKeyDistributionMessage },
-    encAttrs,
-  )
-  for (const { attrs } of nodes) if (attrs.jid) holders[attrs.jid] = true
-
-  const isForOthers = (address: string) => !isOwnUser(me, address)
-  if (members.some(isForOthers) && !devices.some(device => holders[device.jid] && isForOthers(device.jid))) {
-    throw new StatusError('All encryptions failed')
-  }
-  // Committed with the transaction, so only once the message has been sent
-  if (nodes.length) await keys.set({ 'sender-key-memory': { [jid]: holders } })
+  const { nodes, shouldIncludeDeviceIdentity } = await distributeSenderKey(sending, outgoing, {
+    members,
+    devices,
+    axolotlSenderKeyDistributionMessage: senderKeyDistributionMessage,
+  })
 
   return {
     content: [
-      encNode('skmsg', sealed.ciphertext, encAttrs),
+      encNode('skmsg', ciphertext, encAttrs),
       ...(nodes.length ? [{ tag: 'participants', attrs: {}, content: nodes }] : []),
     ],
     attrs: {
       expiration: group?.ephemeralDuration ? group.ephemeralDuration.toString() : undefined,
       addressing_mode: isGroup ? addressingMode : undefined,
     },
-    beginsSession: shouldIncludeDeviceIdentity,
-    reported,
+    shouldIncludeDeviceIdentity,
+    reportable: patched,
   }
 }
 
+interface SenderKeyDistribution {
+  members: string[]
+  devices: UserDevice[]
+  axolotlSenderKeyDistributionMessage: Uint8Array
+}
+
+/**
+ * Encrypts our sender key for each device not known to hold it: for a status, for all of them. Rejects if nobody but
+ * ourselves could read the message.
+ */
+async function distributeSenderKey(
+  sending: SendingState,
+  { jid, me, encAttrs }: Outgoing,
+  { members, devices, axolotlSenderKeyDistributionMessage }: SenderKeyDistribution,
+): Promise<ParticipantNodes> {
+  const { keys } = sending.inner.authState
+  const holders = isJidGroup(jid) ? { ...(await keys.get('sender-key-memory', [jid]))[jid] } : {}
+  const lacking = devices.filter(device => !holders[device.jid] && canHoldSenderKey(device)).map(device => device.jid)
+  if (lacking.length) sending.config.logger.debug({ jid, count: lacking.length }, 'sending new sender key')
+  const participants = await encryptForEach(
+    sending,
+    lacking,
+    { senderKeyDistributionMessage: { groupId: jid, axolotlSenderKeyDistributionMessage } },
+    encAttrs,
+  )
+  for (const { attrs } of participants.nodes) if (attrs.jid) holders[attrs.jid] = true
+
+  const isForOthers = (address: string) => !isOwnUser(me, address)
+  if (members.some(isForOthers) && !devices.some(device => holders[device.jid] && isForOthers(device.jid))) {
+    throw new StatusError('All encryptions failed')
+  }
+  // Committed with the transaction, so only once the message has been sent
+  if (participants.nodes.length) await keys.set({ 'sender-key-memory': { [jid]: holders } })
+  return participants
+}
+
 /** A newsletter is public: its messages are not encrypted. */
-export async function plainForNewsletter({ config }: SendingState, { message }: Outgoing): Promise<Sealed> {
+export async function encodeForNewsletter({ config }: SendingState, { message }: Outgoing): Promise<StanzaParts> {
   const plaintext = encodeNewsletterMessage(await patchForAll(config, message, []))
-  return { content: [{ tag: 'plaintext', attrs: {}, content: plaintext }], beginsSession: false }
+  return { content: [{ tag: 'plaintext', attrs: {}, content: plaintext }], shouldIncludeDeviceIdentity: false }
 }
 
 async function metadataOf({ inner, config }: SendingState, { jid, options }: Outgoing): Promise<GroupMetadata> {
   const cached = options.useCachedGroupMetadata === false ? undefined : await config.cachedGroupMetadata(jid)
-  if (!Array.isArray(cached?.participants)) return answeredInTime(inner.groupMetadata(jid))
+  if (!Array.isArray(cached?.participants)) return withReplyTimeout(inner.groupMetadata(jid))
   config.logger.trace({ jid, participants: cached.participants.length }, 'using cached group metadata')
   return cached
 }

@@ -96,7 +96,7 @@ const asksForKeysOf = (person: Account, device: number) => (request: BinaryNode)
     ({ attrs }) => attrs.jid === person.lid?.replace('@', `:${device}@`),
   )
 
-test("every key request that names the host's stale laptop is refused as a whole, and costs nobody else", async () => {
+test("when key requests for one of the host's devices fail, all other devices get the message", async () => {
   const [owner, guest, member] = [newPerson(), newPerson(), newPerson()]
   const connect = await linkHost(service, owner)
   const socket = await connect()

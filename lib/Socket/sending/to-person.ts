@@ -2,7 +2,7 @@ import { StatusError } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { getDevicesForSend } from './devices'
 import { readContactTokens } from './issue-tokens'
-import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
+import { deviceSentCopy, isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
 import { encryptForEach } from './participants'
 import type { SendingState } from './state'
 
@@ -10,7 +10,7 @@ import type { SendingState } from './state'
  * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
  * message to ourselves: it rejects if none of the recipient's devices gets a copy.
  */
-export async function sealForPerson(sending: SendingState, outgoing: Outgoing): Promise<Sealed> {
+export async function encryptForPerson(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, message, me, options, encAttrs } = outgoing
   const forPhoneOnly = options.additionalAttributes?.category === 'peer'
   const devices = forPhoneOnly ? [jidNormalizedUser(jid)] : await devicesOfBoth(sending, outgoing)
@@ -34,8 +34,8 @@ export async function sealForPerson(sending: SendingState, outgoing: Outgoing): 
     content: forPhoneOnly
       ? nodes.flatMap(({ content }) => content as [])
       : [{ tag: 'participants', attrs: {}, content: nodes }],
-    beginsSession: forOwn.shouldIncludeDeviceIdentity || forOthers.shouldIncludeDeviceIdentity,
-    reported: Array.isArray(patched)
+    shouldIncludeDeviceIdentity: forOwn.shouldIncludeDeviceIdentity || forOthers.shouldIncludeDeviceIdentity,
+    reportable: Array.isArray(patched)
       ? (patched.find(({ recipientJid }) => recipientJid === jid) ?? patched[0])?.message
       : patched,
     tokens,

@@ -5,7 +5,7 @@ import { logger } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { handleDevicesNotification } from './devices'
 
-test('cached device lists follow their users, and removed devices lose their sessions', async () => {
+test('updates the cached device list of a user, and deletes the sessions of removed devices', async () => {
   const userDevicesCache = makeTimedCache({ seconds: 60 })
   const deleteSession = vi.fn()
   const authState = { creds: { me: { id: '100:7@s.whatsapp.net' } } }

@@ -9,13 +9,13 @@ import type { ReceivingState } from '../state'
 /** A user has linked or removed devices. */
 export async function handleDevicesNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   try {
-    await followDevices(receiving, node)
+    await applyDeviceChange(receiving, node)
   } catch (error) {
     receiving.config.logger.error({ error, node: outlineOf(node) }, 'failed to handle devices notification')
   }
 }
 
-async function followDevices(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+async function applyDeviceChange(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { inner, config } = receiving
   const { logger } = config
   const { me } = inner.authState.creds

@@ -60,7 +60,7 @@ test('links the device when its code is typed on the phone, at the second try to
   expect(service.complaints).toEqual([])
 })
 
-test('is not paired by silence, by a code that it did not show, or with the secret of before', async () => {
+test('stays unpaired when no code was requested, when no reply comes, and with the old ADV secret', async () => {
   const { socket, qr, closed } = connect({ defaultQueryTimeoutMs: 200 })
   const oldQr = await qr
   const { advSecretKey } = auth.creds

@@ -40,7 +40,7 @@ async function finishPairing(
   // Set before the request: "pair-success" may arrive before its reply
   creds.advSecretKey = secret.toString('base64')
 
-  const bundle = sealBundle(sharedKey, [identity.public, phoneIdentity, nonce])
+  const bundle = wrapKeyBundle(sharedKey, [identity.public, phoneIdentity, nonce])
   await queryAnswered(inner, companionFinish(creds, inner.generateMessageTag(), ref, bundle))
   creds.registered = true
   emit(inner, 'creds.update', creds)
@@ -58,7 +58,7 @@ async function decipherLinkPublicKey(wrapped: Uint8Array, pairingCode: string): 
 }
 
 /** Salt (32 bytes), IV (12), ciphertext with its tag. */
-function sealBundle(sharedKey: Uint8Array, content: Uint8Array[]): Uint8Array {
+function wrapKeyBundle(sharedKey: Uint8Array, content: Uint8Array[]): Uint8Array {
   const salt = randomBytes(32)
   const iv = randomBytes(12)
   const key = hkdf(sharedKey, 32, { salt, info: 'link_code_pairing_key_bundle_encryption_key' })

@@ -55,7 +55,8 @@ const stub = (messageStubType: Type, ...messageStubParameters: string[]): Stub =
   messageStubParameters,
 })
 
-const stubUnlessEmpty = (type: Type, told: string[]) => (told.length ? stub(type, ...told) : undefined)
+const stubUnlessEmpty = (type: Type, parameters: string[]) =>
+  parameters.length ? stub(type, ...parameters) : undefined
 
 /** The node's text as a one-element list, or an empty list. */
 const textOf = (node: BinaryNode | undefined): string[] =>

@@ -41,6 +41,15 @@ const stub = (messageStubType: Type, ...messageStubParameters: unknown[]) => ({
   messages: [{ key: { remoteJid: '1@g.us' }, messageStubType, messageStubParameters }],
   type: 'append',
 })
+/** The events of a changed group setting. */
+const settingChange = (type: Type, parameter: string, update: object) => ({
+  'messages.upsert': stub(type, parameter),
+  'groups.update': [{ id: '1@g.us', ...update, ...author }],
+})
+const participantChange = (type: Type, action: string) => ({
+  'messages.upsert': stub(type, JSON.stringify(member)),
+  'group-participants.update': { id: '1@g.us', ...author, participants: [member], action },
+})
 const joining = JSON.stringify({ lid: GUEST.jid, pn: GUEST.phone_number })
 const joinRequest = (...outcome: string[]) => ({
   'messages.upsert': stub(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_REQUEST_NON_ADMIN_ADD, joining, ...outcome),
@@ -50,23 +59,17 @@ const joinRequest = (...outcome: string[]) => ({
 /** Notifications, with their type in place of the tag, and all the events that each emits. */
 const TABLE: [what: string, notification: BinaryNode, events: object][] = [
   [
-    'a guest is added to a group; a second change is not looked at',
+    'a guest was added to a group (first change only)',
     inGroup(ADMIN, node('add', {}, participant), node('promote', {}, participant)),
-    {
-      'messages.upsert': stub(Type.GROUP_PARTICIPANT_ADD, JSON.stringify(member)),
-      'group-participants.update': { id: '1@g.us', ...author, participants: [member], action: 'add' },
-    },
+    participantChange(Type.GROUP_PARTICIPANT_ADD, 'add'),
   ],
   [
-    'a guest is removed',
+    'an admin removed a guest from a group',
     inGroup(ADMIN, node('remove', {}, participant)),
-    {
-      'messages.upsert': stub(Type.GROUP_PARTICIPANT_REMOVE, JSON.stringify(member)),
-      'group-participants.update': { action: 'remove' },
-    },
+    participantChange(Type.GROUP_PARTICIPANT_REMOVE, 'remove'),
   ],
   [
-    'a guest leaves',
+    'a guest removed themselves from a group',
     inGroup({ participant: GUEST.phone_number, participant_pn: GUEST.jid }, node('remove', {}, participant)),
     {
       'messages.upsert': stub(Type.GROUP_PARTICIPANT_LEAVE, JSON.stringify(member)),
@@ -74,32 +77,100 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
-    'a group loses its description',
+    'a guest left a group',
+    inGroup(ADMIN, node('leave', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_LEAVE, 'remove'),
+  ],
+  [
+    'a guest was made a group admin',
+    inGroup(ADMIN, node('promote', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_PROMOTE, 'promote'),
+  ],
+  [
+    'a guest was dismissed as a group admin',
+    inGroup(ADMIN, node('demote', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_DEMOTE, 'demote'),
+  ],
+  [
+    'a group member changed their number',
+    inGroup(ADMIN, node('modify', {}, participant)),
+    participantChange(Type.GROUP_PARTICIPANT_CHANGE_NUMBER, 'modify'),
+  ],
+  [
+    'a group was renamed',
+    inGroup(ADMIN, node('subject', { subject: 'Party' })),
+    {
+      ...settingChange(Type.GROUP_CHANGE_SUBJECT, 'Party', { subject: 'Party' }),
+      'chats.update': [{ id: '1@g.us', name: 'Party' }],
+    },
+  ],
+  [
+    'a group was restricted to messages from admins',
+    inGroup(ADMIN, node('announcement')),
+    settingChange(Type.GROUP_CHANGE_ANNOUNCE, 'on', { announce: true }),
+  ],
+  [
+    'a group was opened to messages from all members',
+    inGroup(ADMIN, node('not_announcement')),
+    settingChange(Type.GROUP_CHANGE_ANNOUNCE, 'off', { announce: false }),
+  ],
+  [
+    'editing the group info was restricted to admins',
+    inGroup(ADMIN, node('locked')),
+    settingChange(Type.GROUP_CHANGE_RESTRICT, 'on', { restrict: true }),
+  ],
+  [
+    'editing the group info was opened to all members',
+    inGroup(ADMIN, node('unlocked')),
+    settingChange(Type.GROUP_CHANGE_RESTRICT, 'off', { restrict: false }),
+  ],
+  [
+    'a group got a new invite link',
+    inGroup(ADMIN, node('invite', { code: 'AbC' })),
+    settingChange(Type.GROUP_CHANGE_INVITE_LINK, 'AbC', { inviteCode: 'AbC' }),
+  ],
+  [
+    'adding group participants was opened to all members',
+    inGroup(ADMIN, text('member_add_mode', 'all_member_add')),
+    settingChange(Type.GROUP_MEMBER_ADD_MODE, 'all_member_add', { memberAddMode: true }),
+  ],
+  [
+    'joining a group was made subject to approval',
+    inGroup(ADMIN, node('membership_approval_mode', {}, node('group_join', { state: 'on' }))),
+    settingChange(Type.GROUP_MEMBERSHIP_JOIN_APPROVAL_MODE, 'on', { joinApprovalMode: true }),
+  ],
+  [
+    'a group description was deleted',
     inGroup(ADMIN, node('description')),
     { 'messages.upsert': stub(Type.GROUP_CHANGE_DESCRIPTION), 'groups.update': [author], 'chats.update': [{}] },
   ],
   [
-    'messages disappear after a day',
+    'disappearing messages were set to a day in a group',
     inGroup(ADMIN, node('ephemeral', { expiration: '86400' })),
     { 'messages.upsert': { type: 'append' }, 'chats.update': [{ id: '1@g.us', ephemeralExpiration: 86_400 }] },
   ],
   [
-    'a guest wants to join',
+    'disappearing messages were turned off in a group',
+    inGroup(ADMIN, node('not_ephemeral')),
+    { 'messages.upsert': { type: 'append' }, 'chats.update': [{ id: '1@g.us', ephemeralExpiration: null }] },
+  ],
+  [
+    'a guest asked to join a group',
     inGroup(OWN, node('created_membership_requests', { request_method: 'invite_link' })),
     joinRequest('created', 'invite_link'),
   ],
   [
-    'a guest does not want to join any more',
+    'a guest withdrew their request to join a group',
     inGroup(OWN, node('revoked_membership_requests', {}, participant)),
     joinRequest('revoked'),
   ],
   [
-    'a guest may not join',
+    'an admin rejected a request to join a group',
     inGroup(ADMIN, node('revoked_membership_requests', {}, participant)),
     joinRequest('rejected'),
   ],
   [
-    'a group is created',
+    'a group was created',
     inGroup(ADMIN, node('create', {}, node('group', { id: '1', subject: 'Party', creator: '4000@lid' }, participant))),
     {
       'chats.upsert': [{ id: '1@g.us', name: 'Party' }],
@@ -108,7 +179,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
-    'a group loses its picture',
+    'a group picture was deleted',
     node('picture', { from: '1@g.us', participant: '9@lid' }, node('delete', { author: ADMIN.participant })),
     {
       'contacts.update': [{ id: '1@g.us', imgUrl: 'removed' }],
@@ -120,7 +191,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
-    'a group has a new picture, and only the notification says whose',
+    'a group picture was changed (author on the notification only)',
     node('picture', { from: '1@g.us', participant: '9@lid' }, node('set', { id: '7' })),
     {
       'contacts.update': [{ id: '1@g.us', imgUrl: 'changed' }],
@@ -128,17 +199,29 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
-    'a guest has a new picture',
+    'a guest changed their profile picture',
     node('picture', { from: '200:3@s.whatsapp.net' }, node('set', { id: '7' })),
     { 'contacts.update': [{ id: '200@s.whatsapp.net', imgUrl: 'changed' }] },
   ],
   [
-    'the phone unblocks somebody',
+    'the phone unblocked a contact',
     node('account_sync', {}, node('blocklist', {}, node('item', { jid: GUEST.jid, action: 'unblock' }))),
     { 'blocklist.update': { blocklist: [GUEST.jid], type: 'remove' } },
   ],
   [
-    'something is posted in a newsletter, and read',
+    'another device changed the default of disappearing messages',
+    node('account_sync', {}, node('disappearing_mode', { duration: '86400', t: '900' })),
+    {
+      'creds.update': {
+        accountSettings: {
+          unarchiveChats: false,
+          defaultDisappearingMode: { ephemeralExpiration: 86_400, ephemeralSettingTimestamp: 900 },
+        },
+      },
+    },
+  ],
+  [
+    'a newsletter got a post and a view count',
     node(
       'newsletter',
       { from: '5@newsletter' },
@@ -159,21 +242,59 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     },
   ],
   [
-    'the account may not write to strangers',
+    'somebody reacted to a newsletter post',
+    node('newsletter', { from: '5@newsletter' }, node('reaction', { message_id: '11' }, text('reaction', '🎉'))),
+    { 'newsletter.reaction': { id: '5@newsletter', server_id: '11', reaction: { code: '🎉', count: 1 } } },
+  ],
+  [
+    'a guest was made a newsletter admin',
+    node(
+      'newsletter',
+      { from: '5@newsletter', participant: ADMIN.participant },
+      node('participant', { jid: GUEST.jid, action: 'promote', role: 'ADMIN' }),
+    ),
+    {
+      'newsletter-participants.update': {
+        id: '5@newsletter',
+        author: ADMIN.participant,
+        user: GUEST.jid,
+        action: 'promote',
+        new_role: 'ADMIN',
+      },
+    },
+  ],
+  [
+    'a newsletter was renamed and described',
+    node(
+      'newsletter',
+      { from: '5@newsletter' },
+      node('update', {}, node('settings', {}, text('name', 'News'), text('description', 'Of the party'))),
+    ),
+    { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News', description: 'Of the party' } } },
+  ],
+  [
+    'the limit on new chats changed',
+    json('MessageCappingInfoNotification', {
+      data: { xwa2_notify_new_chat_messages_capping_info_update: { total_quota: 30, used_quota: 5 } },
+    }),
+    { 'message-capping.update': { total_quota: 30, used_quota: 5 } },
+  ],
+  [
+    'the account was restricted from messaging new contacts',
     json('NotificationUserReachoutTimelockUpdate', {
       data: { xwa2_notify_account_reachout_timelock: { is_active: true, time_enforcement_ends: '1800000000' } },
     }),
     { 'connection.update': { reachoutTimeLock: { isActive: true, timeEnforcementEnds: new Date(18e11) } } },
   ],
   [
-    'a guest has linked profiles',
+    'a phone number was linked to a LID',
     json('NotificationLinkedProfilesUpdates', {
       data: { xwa2_notify_linked_profiles: { jid: '2000@lid', added_profiles: [{ pn: '200@s.whatsapp.net' }] } },
     }),
     { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
   ],
   [
-    'a newsletter has another name, told in both forms',
+    'a newsletter was renamed (legacy payload beside the new one)',
     node(
       'mex',
       { from: '5@newsletter' },
@@ -186,16 +307,16 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News' } } },
   ],
   [
-    'a list of updates has broken entries',
+    'a list of updates with malformed entries',
     json('NotificationLinkedProfilesUpdates', {
       data: {},
       updates: [null, { jid: 5, added_profiles: [6] }, { jid: '2000@lid', added_profiles: [null, GUEST.phone_number] }],
     }),
     { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
   ],
-  ['a document is cut', node('mex', {}, { ...text('update', '{"da'), attrs: { op_name: 'any' } }), {}],
+  ['truncated JSON (no event)', node('mex', {}, { ...text('update', '{"da'), attrs: { op_name: 'any' } }), {}],
   [
-    'a document reports errors',
+    'JSON that reports errors (no event)',
     json('MessageCappingInfoNotification', {
       data: { xwa2_notify_new_chat_messages_capping_info_update: { left: 1 } },
       errors: [{}],
@@ -204,7 +325,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
   ],
 ]
 
-test.each(TABLE)('%s', async (_, { tag: type, attrs, content }, events) => {
+test.each(TABLE)('turns a notification into events: %s', async (_, { tag: type, attrs, content }, events) => {
   core.ws.emit('CB:notification', { tag: 'notification', attrs: { id: 'N', t: '1000', type, ...attrs }, content })
   await eventually(() => expect(core.sent).toMatchObject([{ tag: 'ack', attrs: { id: 'N' } }]))
   await new Promise(setImmediate)

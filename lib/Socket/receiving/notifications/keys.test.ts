@@ -3,7 +3,7 @@ import { logger, scriptedCore } from '../../test-core'
 import type { ReceivingState } from '../state'
 import { handleEncryptNotification } from './keys'
 
-test('publishes pre-keys when the service has fewer than five, and begins a new session with a new identity', async () => {
+test('uploads pre-keys when fewer than five are left, and renews the session after an identity change', async () => {
   const core = scriptedCore()
   const [uploadPreKeys, assertSessions] = [vi.fn(), vi.fn()]
   Object.assign(core.signalRepository, { validateSession: async () => ({ exists: true }) })

@@ -11,9 +11,9 @@ import { reissueTcTokenAfterIdentityChange } from './received-tokens'
 export async function handleEncryptNotification(receiving: ReceivingState, node: BinaryNode): Promise<undefined> {
   const { inner, config, identityAssertDebounce: debounceCache } = receiving
   if (node.attrs.from === USER_SERVER_JID) {
-    const stock = getBinaryNodeChild(node, 'count')
-    if (!stock) return
-    const count = Number(stock.attrs.value)
+    const countNode = getBinaryNodeChild(node, 'count')
+    if (!countNode) return
+    const count = Number(countNode.attrs.value)
     const shouldUploadMorePreKeys = count < MIN_PREKEY_COUNT
     config.logger.debug({ count, shouldUploadMorePreKeys }, 'recv pre-key count')
     if (shouldUploadMorePreKeys) await inner.uploadPreKeys()

@@ -14,7 +14,7 @@ export interface MexDocument {
 }
 
 export interface MexData {
-  xwa2_notify_account_reachout_timelock?: ReachoutTimelockNews
+  xwa2_notify_account_reachout_timelock?: ReachoutTimelock
   xwa2_notify_new_chat_messages_capping_info_update?: Record<string, unknown>
   xwa2_notify_linked_profiles?: Update
 }
@@ -27,7 +27,7 @@ interface Update {
   added_profiles?: (string | { pn?: string; jid?: string })[]
 }
 
-interface ReachoutTimelockNews {
+interface ReachoutTimelock {
   is_active?: boolean
   /** Unix seconds. */
   time_enforcement_ends?: string
@@ -46,8 +46,8 @@ export async function handleLegacyMexNewsletterNotification(
   node: BinaryNode,
 ): Promise<undefined> {
   const { logger } = receiving.config
-  const older = getBinaryNodeChild(node, 'mex')
-  const payload = older?.content ? older : (getBinaryNodeChild(node, 'update') ?? getAllBinaryNodeChildren(node)[0])
+  const legacy = getBinaryNodeChild(node, 'mex')
+  const payload = legacy?.content ? legacy : (getBinaryNodeChild(node, 'update') ?? getAllBinaryNodeChildren(node)[0])
   if (!payload?.content) return void logger.warn({ node: outlineOf(node) }, 'invalid mex newsletter notification')
   if (Array.isArray(payload.content)) {
     return void logger.warn({ payloadNode: outlineOf(payload) }, 'invalid mex newsletter notification payload format')

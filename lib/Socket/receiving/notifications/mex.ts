@@ -62,12 +62,12 @@ const isValidEnforcementType = (value: unknown): value is ReachoutTimelockEnforc
 /** The restriction on messaging new contacts was set or lifted. */
 function handleReachoutTimelockNotification({ inner, config }: ReceivingState, data: MexData): void {
   const { logger } = config
-  const news = data.xwa2_notify_account_reachout_timelock
-  if (!news) {
+  const timelock = data.xwa2_notify_account_reachout_timelock
+  if (!timelock) {
     logger.warn('reachout timelock notification missing payload')
     return
   }
-  const { is_active, time_enforcement_ends: ends, enforcement_type } = news
+  const { is_active, time_enforcement_ends: ends, enforcement_type } = timelock
   const { DEFAULT } = ReachoutTimelockEnforcementType
   if (!is_active) {
     logger.info('reachout timelock restriction lifted')

@@ -31,7 +31,7 @@ function keepingTokens() {
   return { receiving, keys, goOnline, end: core.end, issuePrivacyTokens }
 }
 
-test('expired tokens go when the account comes online, and with them their place in the index', async () => {
+test('expired tokens are deleted, from the index too, when the account comes online', async () => {
   const { receiving, keys, goOnline } = keepingTokens()
   const rows: Record<string, TrustedContactTokenRow> = {
     'valid@lid': { token, timestamp: `${now}`, senderTimestamp: old },
@@ -54,7 +54,7 @@ test('expired tokens go when the account comes online, and with them their place
   })
 })
 
-test('a token that comes just before the end is in the index of the next socket', async () => {
+test('a token received just before the socket ends is stored and indexed', async () => {
   const { receiving, keys, end } = keepingTokens()
   const notification = {
     tag: 'notification',
@@ -73,7 +73,7 @@ test('a token that comes just before the end is in the index of the next socket'
   expect(await keys.get('tctoken', ['2000@lid'])).toEqual({ '2000@lid': { token, timestamp: '9' } })
 })
 
-test('a contact with a new identity gets the own token again, if they had one that is valid', async () => {
+test("the host's token is reissued to a contact with a new identity, unless it has expired", async () => {
   const { receiving, keys, issuePrivacyTokens } = keepingTokens()
   await keys.set({
     tctoken: { '2000@lid': { token, senderTimestamp: now - 1 }, '3000@lid': { token, senderTimestamp: old } },

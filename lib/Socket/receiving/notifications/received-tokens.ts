@@ -114,7 +114,7 @@ const storeTokens = (receiving: ReceivingState, result: BinaryNode, storageJid: 
     result,
     fallbackJid: storageJid,
     keys: receiving.inner.authState.keys,
-    // `storageJid` comes from a look-up: another one could take a minute to fail again
+    // Stored mappings only: `storageJid` comes from a look-up, and a second one could take another minute to time out
     getLIDForPN: receiving.inner.signalRepository.lidMapping.knownLIDForPN,
     onNewJidStored: jid => trackTcTokenJid(receiving, jid),
   })

@@ -1,7 +1,7 @@
 import type { MessageContent } from '../../Types/message'
 import { encodeWAMessage } from '../../Utils/records/message-plaintext'
-import { isJidGroup, isJidStatusBroadcast } from '../../WABinary/jid-utils'
-import { deviceSentCopy, isOwnUser, type Outgoing, type Sealed } from './outgoing'
+import { isJidGroup } from '../../WABinary/jid-utils'
+import { deviceSentCopy, isOwnUser, type Outgoing, type StanzaParts, usesSenderKey } from './outgoing'
 import { encNode, encryptForEach } from './participants'
 import type { SendingState } from './state'
 
@@ -9,17 +9,16 @@ import type { SendingState } from './state'
  * Re-encrypts for the device that sent a retry receipt. The stanza carries the message twice: under `participants`, and
  * as a top-level `enc` with the retry count.
  */
-export async function sealAgain(
+export async function encryptForResend(
   sending: SendingState,
   outgoing: Outgoing,
   { jid: device, count }: { jid: string; count: number },
-): Promise<Sealed> {
+): Promise<StanzaParts> {
   const { jid, message, me, encAttrs } = outgoing
-  const isShared = isJidGroup(jid) || isJidStatusBroadcast(jid)
   const isOwn = isOwnUser(me, device)
   const { nodes } = await encryptForEach(sending, [device], message, encAttrs, deviceSentCopy(outgoing))
 
-  const content = isShared ? await withSenderKey(sending, outgoing) : message
+  const content = usesSenderKey(jid) ? await withSenderKey(sending, outgoing) : message
   const { type, ciphertext } = await sending.inner.signalRepository.encryptMessage({
     jid: device,
     data: encodeWAMessage(isOwn ? { deviceSentMessage: { destinationJid: jid, message: content } } : content),
@@ -31,8 +30,8 @@ export async function sealAgain(
     ],
     attrs: isJidGroup(jid)
       ? { participant: device }
-      : { to: device, device_fanout: isShared ? undefined : 'false', recipient: isOwn ? jid : undefined },
-    beginsSession: true,
+      : { to: device, device_fanout: usesSenderKey(jid) ? undefined : 'false', recipient: isOwn ? jid : undefined },
+    shouldIncludeDeviceIdentity: true,
   }
 }
 
