@@ -555,3 +555,27 @@ test('history that comes after the initial sync has failed is not held back', as
   expect(errors).toContain('error in handling message')
   expect(errors).not.toContain('Buffer timeout reached, auto-flushing')
 })
+
+test("a request for a chat's older messages reaches the phone", async () => {
+  await connect()
+  const count = host.read.length
+  const oldest = { remoteJid: guest.pn, id: 'M', fromMe: true }
+  const id = await socket.fetchMessageHistory(50, oldest, 1_700_000_000_123)
+  const { message, ...received } = (await host.untilRead(count + 1))[count]!
+  expect(received).toMatchObject({ id, device: 0 })
+  expect(proto.Message.toObject(message, { longs: Number, enums: String })).toEqual({
+    protocolMessage: {
+      type: 'PEER_DATA_OPERATION_REQUEST_MESSAGE',
+      peerDataOperationRequestMessage: {
+        peerDataOperationRequestType: 'HISTORY_SYNC_ON_DEMAND',
+        historySyncOnDemandRequest: {
+          chatJid: guest.pn,
+          oldestMsgId: 'M',
+          oldestMsgFromMe: true,
+          onDemandMsgCount: 50,
+          oldestMsgTimestampMs: 1_700_000_000_123,
+        },
+      },
+    },
+  })
+})

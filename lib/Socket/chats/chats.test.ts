@@ -4,7 +4,10 @@ import { eventually } from '../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { buildUSyncRequest } from '../../WAUSync/request'
+import type { USyncQuery } from '../../WAUSync/usync-query'
 import { makeSocket } from '../core'
+import { node } from '../nodes'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { type ChatsSocket, makeChatsSocket } from './index'
 
@@ -21,6 +24,98 @@ beforeEach(() => {
 
 const iq = (...content: BinaryNode[]): BinaryNode => ({ tag: 'iq', attrs: { type: 'result' }, content })
 const setting = (attrs: BinaryNode['attrs']) => ({ tag: 'category', attrs })
+
+const within = (tag: string, ...content: BinaryNode[]) => node(tag, {}, content)
+const request = (type: string, xmlns: string, child: BinaryNode, to = '@s.whatsapp.net') =>
+  node('iq', { to, type, xmlns }, [child])
+const usync = (...content: BinaryNode[]) =>
+  node('usync', { context: 'interactive', mode: 'query', sid: 'tag', last: 'true', index: '0' }, content)
+const listOf = (...content: BinaryNode[]) => within('list', node('user', { jid: '2@lid' }, content))
+const monday = { day_of_week: 'mon', mode: 'specific_hours', open_time: '540', close_time: '1020' }
+
+test.each<[string, () => Promise<unknown>, BinaryNode, BinaryNode?, unknown?]>([
+  [
+    "a user's status text",
+    () => socket.fetchStatus('2@lid'),
+    request('get', 'usync', usync(within('query', node('status')), listOf())),
+    within('usync', listOf(node('status', { t: '17' }, Buffer.from('Há festa')))),
+    [{ id: '2@lid', status: { status: 'Há festa', setAt: new Date(17_000) } }],
+  ],
+  [
+    "a user's default disappearing-message duration",
+    () => socket.fetchDisappearingDuration('2@lid'),
+    request('get', 'usync', usync(within('query', node('disappearing_mode')), listOf())),
+    within('usync', listOf(node('disappearing_mode', { duration: '86400', t: '17' }))),
+    [{ id: '2@lid', disappearing_mode: { duration: 86400, setAt: new Date(17_000) } }],
+  ],
+  [
+    'business profile',
+    () => socket.getBusinessProfile('2@lid'),
+    request(
+      'get',
+      'w:biz',
+      node('business_profile', { v: '244' }, [node('profile', { jid: '2@lid' })]),
+      's.whatsapp.net',
+    ),
+    within(
+      'business_profile',
+      node('profile', { jid: '2@lid' }, [
+        node('address', {}, Buffer.from('Rua 1')),
+        node('website', {}, Buffer.from('https://a.example')),
+        node('website', {}, Buffer.from('https://b.example')),
+        node('email', {}, Buffer.from('a@a.example')),
+        within('categories', node('category', {}, Buffer.from('Bakery'))),
+        node('business_hours', { timezone: 'Europe/Lisbon' }, [node('business_hours_config', monday)]),
+      ]),
+    ),
+    {
+      wid: '2@lid',
+      address: 'Rua 1',
+      description: '',
+      website: ['https://a.example'],
+      email: 'a@a.example',
+      category: 'Bakery',
+      business_hours: { timezone: 'Europe/Lisbon', business_config: [monday] },
+    },
+  ],
+  [
+    'bot list',
+    () => socket.getBotListV2(),
+    request('get', 'bot', node('bot', { v: '2' })),
+    within(
+      'bot',
+      node('section', { type: 'featured' }, [node('bot', { jid: '1@bot', persona_id: 'P1' })]),
+      node('section', { type: 'all' }, [node('bot', { jid: '2@bot', persona_id: 'P2' })]),
+    ),
+    [{ jid: '2@bot', personaId: 'P2' }],
+  ],
+  [
+    'own status text',
+    () => socket.updateProfileStatus('Há festa'),
+    request('set', 'status', node('status', {}, Buffer.from('Há festa'))),
+  ],
+  [
+    'default disappearing-message duration',
+    () => socket.updateDefaultDisappearingMode(86400),
+    request('set', 'disappearing_mode', node('disappearing_mode', { duration: '86400' })),
+  ],
+  [
+    'link for a scheduled call',
+    () => socket.createCallLink('video', { startTime: 1700000000 }),
+    node('call', { id: 'tag', to: '@call' }, [
+      node('link_create', { media: 'video' }, [node('event', { start_time: '1700000000' })]),
+    ]),
+    node('link_create', { token: 'token' }),
+    'token',
+  ],
+])('sends the request and parses the reply: %s', async (_name, call, stanza, reply, result) => {
+  const executeUSyncQuery = async (query: USyncQuery) =>
+    query.parseUSyncQueryResult(await core.query(buildUSyncRequest(query, 'tag')))
+  Object.assign(core, { executeUSyncQuery })
+  core.answer.mockReturnValue(reply ? iq(reply) : iq())
+  expect(await call()).toEqual(result)
+  expect(core.sent).toEqual([stanza])
+})
 
 test('privacy settings are asked for once, and a change that nobody confirms has failed', async () => {
   core.answer.mockReturnValue(iq({ tag: 'privacy', attrs: {}, content: [setting({ name: 'last', value: 'all' })] }))

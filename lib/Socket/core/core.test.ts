@@ -513,3 +513,36 @@ test('asks which numbers have an account', async () => {
   expect(await socket.onWhatsApp(host.lid!)).toEqual([])
   await socket.end()
 })
+
+test('fetches the restriction on new chats, which it emits, and their quota', async () => {
+  const { socket, open, updates } = connect(await pair())
+  await open
+  /** Replies to the next GraphQL query with `data`. Returns the query. */
+  async function answerQuery(data: object) {
+    const name = 'w:mex/query'
+    service.silence(name, { lost: true, times: 1 })
+    const { attrs, content } = (await service.hasReceived(name, service.received(name).length + 1)).at(-1)!
+    const result = { tag: 'result', attrs: {}, content: Buffer.from(JSON.stringify({ data })) }
+    service.connection?.send({ tag: 'iq', attrs: { id: attrs.id, type: 'result' }, content: [result] })
+    return content
+  }
+  const queryOf = (query_id: string, variables: string) => [
+    { tag: 'query', attrs: { query_id }, content: Buffer.from(`{"variables":${variables}}`) },
+  ]
+
+  const timelock = { is_active: true, time_enforcement_ends: '1700000000' }
+  const reachoutTimeLock = { isActive: true, timeEnforcementEnds: new Date(1.7e12), enforcementType: 'DEFAULT' }
+  expect(
+    await Promise.all([
+      socket.fetchAccountReachoutTimelock(),
+      answerQuery({ xwa2_fetch_account_reachout_timelock: timelock }),
+    ]),
+  ).toEqual([reachoutTimeLock, queryOf('23983697327930364', '{}')])
+  expect(updates.at(-1)).toEqual({ reachoutTimeLock })
+
+  const quota = { total_quota: 100 }
+  expect(
+    await Promise.all([socket.fetchNewChatMessageCap(), answerQuery({ xwa2_message_capping_info: quota })]),
+  ).toEqual([quota, queryOf('24503548349331633', '{"input":{"type":"INDIVIDUAL_NEW_CHAT_MSG"}}')])
+  await socket.end()
+})

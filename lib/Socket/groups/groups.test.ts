@@ -28,6 +28,73 @@ beforeEach(() => {
 const answer = (...content: BinaryNode[]) => node('iq', { from: '1@g.us' }, content)
 const silent = { output: { statusCode: 408 } }
 
+const inviteCode = node('invite', { code: 'code' })
+const joinRequest = { jid: '2@lid', request_method: 'InviteLink', request_time: '17' }
+
+test.each<[string, () => Promise<unknown>, 'get' | 'set', string, BinaryNode, BinaryNode?, unknown?]>([
+  ['invite code', () => socket.groupInviteCode('1@g.us'), 'get', '1@g.us', node('invite'), inviteCode, 'code'],
+  ['revoke the invite', () => socket.groupRevokeInvite('1@g.us'), 'set', '1@g.us', node('invite'), inviteCode, 'code'],
+  [
+    'group behind an invite code',
+    () => socket.groupGetInviteInfo('code'),
+    'get',
+    '@g.us',
+    inviteCode,
+    node('group', { id: '1', subject: 'Party' }),
+    expect.objectContaining({ id: '1@g.us', subject: 'Party' }),
+  ],
+  [
+    'pending join requests',
+    () => socket.groupRequestParticipantsList('1@g.us'),
+    'get',
+    '1@g.us',
+    node('membership_approval_requests'),
+    node('membership_approval_requests', {}, [node('membership_approval_request', joinRequest)]),
+    [joinRequest],
+  ],
+  [
+    'approve join requests',
+    () => socket.groupRequestParticipantsUpdate('1@g.us', ['2@lid', '3@lid'], 'approve'),
+    'set',
+    '1@g.us',
+    node('membership_requests_action', {}, [
+      node('approve', {}, [node('participant', { jid: '2@lid' }), node('participant', { jid: '3@lid' })]),
+    ]),
+    node('membership_requests_action', {}, [
+      node('approve', {}, [node('participant', { jid: '2@lid' }), node('participant', { jid: '3@lid', error: '404' })]),
+    ]),
+    [
+      { status: '200', jid: '2@lid' },
+      { status: '404', jid: '3@lid' },
+    ],
+  ],
+  [
+    'let only admins send',
+    () => socket.groupSettingUpdate('1@g.us', 'announcement'),
+    'set',
+    '1@g.us',
+    node('announcement'),
+  ],
+  [
+    'let only admins add members',
+    () => socket.groupMemberAddMode('1@g.us', 'admin_add'),
+    'set',
+    '1@g.us',
+    node('member_add_mode', {}, 'admin_add'),
+  ],
+  [
+    'let admins approve new members',
+    () => socket.groupJoinApprovalMode('1@g.us', 'on'),
+    'set',
+    '1@g.us',
+    node('membership_approval_mode', {}, [node('group_join', { state: 'on' })]),
+  ],
+])('sends the request and parses the reply: %s', async (_name, call, type, to, request, reply, result) => {
+  core.answer.mockReturnValue(reply ? answer(reply) : answer())
+  expect(await call()).toEqual(result)
+  expect(core.sent).toEqual([node('iq', { type, xmlns: 'w:g2', to }, [request])])
+})
+
 test('joins by an invitation message, which is used up then', async () => {
   const invite = proto.Message.GroupInviteMessage.create({
     groupJid: '1@g.us',
