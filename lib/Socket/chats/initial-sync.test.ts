@@ -46,10 +46,10 @@ const history = (syncType: proto.Message.HistorySyncType, { progress = 0, fromMe
 })
 
 test.each<[string, number, Partial<SocketConfig>, number, number]>([
-  ['a device that has synced before', 1, {}, 0, 1],
-  ['a socket that wants no recent history', 0, { shouldSyncHistoryMessage: () => false }, 0, 0],
-  ['a phone that says nothing', 0, {}, 20_000, 1],
-])('events are held back for %s no longer than needed', async (_name, counter, options, ms, counterAfter) => {
+  ['at once on a device that has synced before', 1, {}, 0, 1],
+  ['at once when no recent history is wanted', 0, { shouldSyncHistoryMessage: () => false }, 0, 0],
+  ['after 20 s when the phone sends no history', 0, {}, 20_000, 1],
+])('buffered events are emitted %s', async (_name, counter, options, ms, counterAfter) => {
   core.authState.creds.accountSyncCounter = counter
   connect(options)
   deliverBacklog()
@@ -142,7 +142,7 @@ test('collections that wait for a key are fetched when it comes', async () => {
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular', 'regular_low'], false)
 })
 
-test('an update of the credentials during the initial sync does not make a parked collection be forgotten', async () => {
+test('a collection that lacks its key is still fetched after a credentials update during the initial sync', async () => {
   const { upsertMessage } = connect()
   deliverBacklog()
   vi.mocked(resyncAppState).mockImplementationOnce(async ({ blockedCollections }) => {
@@ -154,7 +154,7 @@ test('an update of the credentials during the initial sync does not make a parke
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular'], false)
 })
 
-test.each(['succeeds', 'fails'])('events are held back until slow history %s, too', async outcome => {
+test.each(['succeeds', 'fails'])('events stay buffered until the processing of slow history %s', async outcome => {
   const { upsertMessage, processMessagesWith } = connect()
   processMessagesWith(async () => {
     await delay(1000)

@@ -22,29 +22,38 @@ const chatState = (tag: string, attrs: BinaryNode['attrs'] = {}): BinaryNode => 
 })
 
 test.each([
-  [presence({ from: '2@lid', type: 'unavailable', last: 'deny' }), { lastKnownPresence: 'unavailable' }],
-  [presence({ from: '2@lid', last: '1700000000' }), { lastKnownPresence: 'available', lastSeen: 1700000000 }],
   [
+    'offline, last seen hidden',
+    presence({ from: '2@lid', type: 'unavailable', last: 'deny' }),
+    { lastKnownPresence: 'unavailable' },
+  ],
+  [
+    'online, last seen given',
+    presence({ from: '2@lid', last: '1700000000' }),
+    { lastKnownPresence: 'available', lastSeen: 1700000000 },
+  ],
+  [
+    'the number online in a group',
     presence({ from: '1@g.us', participant: '2@lid', count: '5' }),
     { lastKnownPresence: 'available', groupOnlineCount: 5 },
   ],
-  [chatState('composing'), { lastKnownPresence: 'composing' }],
-  [chatState('composing', { media: 'audio' }), { lastKnownPresence: 'recording' }],
-  [chatState('paused'), { lastKnownPresence: 'available' }],
-])('hears of %j', (node, state) => {
+  ['typing', chatState('composing'), { lastKnownPresence: 'composing' }],
+  ['recording', chatState('composing', { media: 'audio' }), { lastKnownPresence: 'recording' }],
+  ['typing paused', chatState('paused'), { lastKnownPresence: 'available' }],
+])('emits a presence update: %s', (_name, node, state) => {
   const { heard, chats } = setUp()
   handlePresenceUpdate(chats, node)
   expect(heard).toHaveBeenCalledExactlyOnceWith({ id: node.attrs.from, presences: { '2@lid': state } })
 })
 
-test('passes over whom the app ignores and what makes no sense', () => {
+test('emits nothing for an ignored JID or a chat state without content', () => {
   const { heard, chats } = setUp()
   handlePresenceUpdate(chats, presence({ from: 'ignored' }))
   handlePresenceUpdate(chats, { tag: 'chatstate', attrs: { from: '2@lid' } })
   expect(heard).not.toHaveBeenCalled()
 })
 
-test('speaks to each chat from the address that belongs there, and to all under its name', async () => {
+test('sends chat states from our LID or PN to suit the chat, and no presence without a name', async () => {
   const { core, heard, chats } = setUp()
   await sendPresenceUpdate(chats, 'recording', '2@lid')
   await sendPresenceUpdate(chats, 'paused', '200@s.whatsapp.net')

@@ -137,8 +137,9 @@ test.each(['hello', 'finish', 'encrypt/count', 'encrypt/registration', 'passive/
   },
 )
 
-test.each<[string, number, (connection: Connection) => void]>([
+test.each<[string, string, number, (connection: Connection) => void]>([
   [
+    'a 515 stream error',
     'Stream Errored (restart required)',
     515,
     connection => {
@@ -147,12 +148,28 @@ test.each<[string, number, (connection: Connection) => void]>([
       connection.streamError({ code: 515 })
     },
   ],
-  ['Stream Errored (conflict)', 440, connection => connection.streamError({ reason: 'conflict', type: 'replaced' })],
-  ['Stream Errored (conflict)', 401, connection => connection.streamError({ code: 401, reason: 'conflict' })],
-  ['Connection Failure', 403, connection => connection.fail(403)],
-  ['Connection Terminated by Server', 428, connection => connection.send({ tag: 'xmlstreamend', attrs: {} })],
-  ['Connection Terminated', 428, connection => connection.cut()],
   [
+    'a second login',
+    'Stream Errored (conflict)',
+    440,
+    connection => connection.streamError({ reason: 'conflict', type: 'replaced' }),
+  ],
+  [
+    'the removal of the device',
+    'Stream Errored (conflict)',
+    401,
+    connection => connection.streamError({ code: 401, reason: 'conflict' }),
+  ],
+  ['a failure stanza', 'Connection Failure', 403, connection => connection.fail(403)],
+  [
+    'the end of the stream',
+    'Connection Terminated by Server',
+    428,
+    connection => connection.send({ tag: 'xmlstreamend', attrs: {} }),
+  ],
+  ['a lost link', 'Connection Terminated', 428, connection => connection.cut()],
+  [
+    'a close frame on a dying link',
     'Connection Terminated',
     428,
     ({ socket }) => {
@@ -161,7 +178,7 @@ test.each<[string, number, (connection: Connection) => void]>([
       socket.close()
     },
   ],
-])('ends with "%s" (%d), once, and fails what still waits', async (message, statusCode, misbehave) => {
+])('%s ends the socket once with "%s" (%d) and rejects pending waits', async (_, message, statusCode, misbehave) => {
   const { socket, open, closed, updates } = connect(await pair())
   await open
   const waiting = expect(socket.waitForMessage('never', 0)).rejects.toMatchObject({ message: 'Connection Closed' })
@@ -205,7 +222,7 @@ test('ends when the upgrade is refused, or the hello is not written or not answe
 
 test.each([
   ['', 0],
-  [', also when the clock is set back', 3_600_000],
+  [' when the clock is set back', 3_600_000],
 ])('gives up a dead link%s', async (_, setBackMs) => {
   const { socket, open, closed, updates } = connect(await pair())
   await open
@@ -224,7 +241,7 @@ test.each([
 test.each([
   ['its ping is answered', false],
   ['something else arrives', true],
-])('keeps a link that was silent only because the process was stopped, if %s', async (_, isPingLost) => {
+])('keeps a link that was silent only because the process was suspended, if %s', async (_, isPingLost) => {
   const { socket, open } = connect(await pair())
   await open
   vi.setSystemTime(Date.now() + 60_000)
@@ -256,7 +273,7 @@ test.each([
   await socket.end()
 })
 
-test('a stanza is judged by its own write, not by its neighbours or the end of the socket', async () => {
+test('an oversized stanza is rejected, and one that is sent just before the end is still delivered', async () => {
   const { socket, open } = connect(await pair())
   await open
   const before = service.received('presence').length
@@ -301,7 +318,7 @@ test('the service may answer before the transport confirms what was sent', async
   await socket.end()
 })
 
-test('the end tells what is still held back and passes handlers that fail or hang', async () => {
+test('the end of the socket emits buffered events, and skips end handlers that throw or hang', async () => {
   const { socket, closed } = connect(newAuth())
   const told: string[] = []
   socket.registerSocketEndHandler(() => {
@@ -329,7 +346,7 @@ test('the end tells what is still held back and passes handlers that fail or han
   await expectNothingLeft(socket)
 })
 
-test('a wait that the end overtakes, or that begins when it is reported, fails with 428', async () => {
+test('a wait that is pending when the socket ends, or starts in its close event, rejects with 428', async () => {
   const { socket } = connect(newAuth())
   const waits = [socket.waitForSocketOpen().catch(statusCodeOf)]
   socket.ev.on('connection.update', ({ connection }) => {
@@ -339,7 +356,7 @@ test('a wait that the end overtakes, or that begins when it is reported, fails w
   expect(await Promise.all(waits)).toEqual([428, 428])
 })
 
-test('a signed pre-key that the service took with its last word is kept', async () => {
+test('a signed pre-key that the service accepts just before it closes the connection is saved', async () => {
   const auth = await pair()
   const { socket, open, closed } = connect(auth)
   await open
@@ -348,7 +365,7 @@ test('a signed pre-key that the service took with its last word is kept', async 
   expect(auth.creds.signedPreKey.keyId).toBe(2)
 })
 
-test('a broken frame or stanza, or a listener that fails, costs nothing but itself', async () => {
+test('a broken frame or stanza, or a listener that throws, does not stop the stanzas behind it', async () => {
   const { socket, open } = connect(await pair())
   const heard: string[] = []
   socket.ws.on('CB:ib,,edge_routing', () => {
@@ -373,7 +390,7 @@ test('a broken frame or stanza, or a listener that fails, costs nothing but itse
   await socket.end()
 })
 
-test('a request ends with its answer, an error, its time limit or silence', async () => {
+test('a query returns its reply, or nothing after 60 s, and rejects on an error or its own timeout', async () => {
   const { socket, open } = connect(await pair())
   const ping = () => ({
     tag: 'iq',
@@ -450,18 +467,18 @@ test('a fresh pairing is saved before the service hears of it', async () => {
 })
 
 test.each<[string, string, (socket: CoreSocket) => unknown]>([
-  ['is never written', 'Timed Out', socket => stallWrites(socket).then(() => vi.advanceTimersByTimeAsync(20_000))],
-  ['loses its link', 'Connection Closed', () => service.cut('md/link_code_companion_reg')],
-  ['is overtaken by the end', 'Connection Closed', socket => socket.ev.on('creds.update', () => void socket.end())],
+  ['it is never written', 'Timed Out', socket => stallWrites(socket).then(() => vi.advanceTimersByTimeAsync(20_000))],
+  ['the link is lost', 'Connection Closed', () => service.cut('md/link_code_companion_reg')],
+  ['the socket ends', 'Connection Closed', socket => socket.ev.on('creds.update', () => void socket.end())],
   [
-    'is refused, and the stream ended',
+    'the service refuses it and ends the stream',
     'refused',
     () => {
       service.refuse('md/link_code_companion_reg', 429, { times: 1 })
       closeAfterNextStanza()
     },
   ],
-])('a request for a pairing code that %s gives no code and leaves no address', async (_name, message, misbehave) => {
+])('a request for a pairing code leaves no account in the credentials when %s', async (_name, message, misbehave) => {
   const auth = newAuth()
   const { socket, qr, closed } = connect(auth)
   await qr
@@ -471,7 +488,7 @@ test.each<[string, string, (socket: CoreSocket) => unknown]>([
   expect(saved).toEqual(['~', undefined])
 })
 
-test('a pairing code stands unless the service objects, and a linked device asks for none', async () => {
+test('a pairing code is valid unless the service refuses it, and a linked device gets none', async () => {
   const name = 'md/link_code_companion_reg'
   const auth = newAuth()
   const { socket } = connect(auth)

@@ -32,10 +32,26 @@ const inviteCode = node('invite', { code: 'code' })
 const joinRequest = { jid: '2@lid', request_method: 'InviteLink', request_time: '17' }
 
 test.each<[string, () => Promise<unknown>, 'get' | 'set', string, BinaryNode, BinaryNode?, unknown?]>([
-  ['invite code', () => socket.groupInviteCode('1@g.us'), 'get', '1@g.us', node('invite'), inviteCode, 'code'],
-  ['revoke the invite', () => socket.groupRevokeInvite('1@g.us'), 'set', '1@g.us', node('invite'), inviteCode, 'code'],
   [
-    'group behind an invite code',
+    'fetch the invite code',
+    () => socket.groupInviteCode('1@g.us'),
+    'get',
+    '1@g.us',
+    node('invite'),
+    inviteCode,
+    'code',
+  ],
+  [
+    'revoke the invite code',
+    () => socket.groupRevokeInvite('1@g.us'),
+    'set',
+    '1@g.us',
+    node('invite'),
+    inviteCode,
+    'code',
+  ],
+  [
+    'fetch the group of an invite code',
     () => socket.groupGetInviteInfo('code'),
     'get',
     '@g.us',
@@ -44,7 +60,7 @@ test.each<[string, () => Promise<unknown>, 'get' | 'set', string, BinaryNode, Bi
     expect.objectContaining({ id: '1@g.us', subject: 'Party' }),
   ],
   [
-    'pending join requests',
+    'fetch the pending join requests',
     () => socket.groupRequestParticipantsList('1@g.us'),
     'get',
     '1@g.us',
@@ -95,7 +111,7 @@ test.each<[string, () => Promise<unknown>, 'get' | 'set', string, BinaryNode, Bi
   expect(core.sent).toEqual([node('iq', { type, xmlns: 'w:g2', to }, [request])])
 })
 
-test('joins by an invitation message, which is used up then', async () => {
+test('accepting an invite message joins the group and marks the invite as used', async () => {
   const invite = proto.Message.GroupInviteMessage.create({
     groupJid: '1@g.us',
     inviteCode: 'code',
@@ -131,7 +147,7 @@ test('joins by an invitation message, which is used up then', async () => {
   expect(heard.map(([event]) => event)).toEqual(['messages.upsert'])
 })
 
-test('asks for nothing with an invitation that is incomplete, as opposed to one that is used up', async () => {
+test('an incomplete invite rejects without a request, a used one is left to the server to refuse', async () => {
   const usedUp = { groupJid: '1@g.us', inviteCode: '', inviteExpiration: 0 }
   for (const name of Object.keys(usedUp)) {
     const accepting = socket.groupAcceptInviteV4('200@s.whatsapp.net', { ...usedUp, [name]: undefined })
@@ -142,7 +158,7 @@ test('asks for nothing with an invitation that is incomplete, as opposed to one 
   expect(core.sent).toHaveLength(1)
 })
 
-test('nobody has joined, left or changed anything before the service says so', async () => {
+test('joining, leaving and changing a group fail without a reply', async () => {
   await expect(socket.groupAcceptInvite('code')).rejects.toMatchObject(silent)
   await expect(socket.groupLeave('1@g.us')).rejects.toMatchObject(silent)
   await expect(socket.groupParticipantsUpdate('1@g.us', ['2@lid'], 'add')).rejects.toMatchObject(silent)
@@ -150,7 +166,7 @@ test('nobody has joined, left or changed anything before the service says so', a
   expect(await socket.groupRevokeInviteV4('1@g.us', '2@lid')).toBe(false)
 })
 
-test('fetches all groups when the service marks them, and cleans the mark only after an answer', async () => {
+test('refetches all groups when they are dirty, and cleans the bit only after a reply', async () => {
   const mark = (type: string) => core.ws.emit('CB:ib,,dirty', node('ib', {}, [node('dirty', { type })]))
   mark('communities')
   mark('groups')
@@ -164,7 +180,7 @@ test('fetches all groups when the service marks them, and cleans the mark only a
   expect(heard).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
 })
 
-test('a new description names the one that it replaces, an empty one removes it', async () => {
+test('a new description carries the id of the previous one, and an empty one removes it', async () => {
   core.answer.mockReturnValue(answer(node('group', { id: '1' }, [node('description', { id: 'old' })])))
   await socket.groupUpdateDescription('1@g.us', 'Há festa')
   await socket.groupUpdateDescription('1@g.us')
