@@ -70,7 +70,7 @@ function record<E extends ZodadezEvent>(event: E) {
 
 const rowOf = async (name: CollectionName) => (await auth.keys.get('app-state-sync-version', [name]))[name]
 
-async function expectInStep(name: CollectionName): Promise<void> {
+async function expectInSync(name: CollectionName): Promise<void> {
   const { version, hash, records } = phone.collections[name]
   const indexValueMap = Object.fromEntries([...records].map(([id, record]) => [id, { valueMac: valueMacOf(record) }]))
   expect((await rowOf(name)) ?? newLTHashState()).toEqual({ version, hash, indexValueMap })
@@ -131,7 +131,7 @@ test('phone and engine make random changes, and end with the same versions, hash
   }
 
   await socket.resyncAppState(ALL_WA_PATCH_NAMES, false)
-  for (const name of ALL_WA_PATCH_NAMES) await expectInStep(name)
+  for (const name of ALL_WA_PATCH_NAMES) await expectInSync(name)
   expect(warnings).toEqual([])
 })
 
@@ -221,7 +221,7 @@ test.each([
   await work()
   await ending
   expect(updates()).toEqual(expected)
-  await expectInStep('regular_high')
+  await expectInSync('regular_high')
 })
 
 test('without the HKDF labels nothing is synced; without them or an app-state key a change rejects', async () => {
@@ -264,7 +264,7 @@ describe('a service that misbehaves', () => {
 
     phone.collections.regular_high.fault = undefined
     await resync()
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
   })
 
   test.each([
@@ -276,7 +276,7 @@ describe('a service that misbehaves', () => {
     await resync()
     expect(requests().slice(1)).toEqual(['1', '1 snapshot'])
     expect(updates()).toEqual(muted(1, 2, 3))
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     await invite()
   })
 
@@ -289,7 +289,7 @@ describe('a service that misbehaves', () => {
     phone.collections.regular_high.patchesAfter(1)[0]!.patch.patchMac!.fill(0)
     await resync()
     expect(requests().slice(1)).toEqual(expected)
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
   })
 
   test.each([
@@ -325,7 +325,7 @@ describe('a service that misbehaves', () => {
       onTestFinished(() => broken.mockRestore())
       await resync()
       expect(updates()).toEqual(muted(5))
-      await expectInStep('regular_high')
+      await expectInSync('regular_high')
     })
 
     test.each([
@@ -386,7 +386,7 @@ describe('a service that misbehaves', () => {
     onTestFinished(() => slow.mockRestore())
     await resync()
     await eventually(() => expect(updates()).toEqual(muted(2, 3, 5)))
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     await invite()
   })
 
@@ -395,7 +395,7 @@ describe('a service that misbehaves', () => {
     const broken = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'))
     onTestFinished(() => broken.mockRestore())
     await resync()
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     expect(warnings).toEqual([])
   })
 

@@ -39,7 +39,7 @@ export interface Connection {
   serverTimeOffsetMs: number
   qrTimer: NodeJS.Timeout | undefined
   /** Events are buffered until the offline queue has been delivered. */
-  holdsBacklog: boolean
+  buffersOfflineQueue: boolean
 }
 
 export const connectionClosed = (cause?: unknown): StatusError =>

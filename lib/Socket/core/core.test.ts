@@ -205,8 +205,8 @@ test('ends when the upgrade is refused, or the hello is not written or not answe
     written(Object.assign(new Error('write EPIPE'), { code: 'EPIPE' }))
     return true
   })
-  const unheard = connect(auth)
-  expect(await unheard.closed).toMatchObject({
+  const unwritten = connect(auth)
+  expect(await unwritten.closed).toMatchObject({
     message: 'WebSocket Error (write EPIPE)',
     output: { statusCode: 408 },
   })
@@ -261,14 +261,14 @@ test.each([
 ])('a link that does not answer is %s', async (_, length, isGivenUp) => {
   const { socket, open } = connect(await pair())
   await open
-  const speak = service.silence('w:p/ping')
+  const unsilence = service.silence('w:p/ping')
   vi.setSystemTime(Date.now() + 60_000)
   await vi.advanceTimersByTimeAsync(30_000)
   const { bytesRead } = socket.ws
   service.connection?.socket.send(Buffer.alloc(length), { fin: false })
   await eventually(() => expect(socket.ws.bytesRead).toBeGreaterThan(bytesRead + length))
   await vi.advanceTimersByTimeAsync(5000)
-  speak()
+  unsilence()
   expect(socket.ended.aborted).toBe(isGivenUp)
   await socket.end()
 })
@@ -320,7 +320,7 @@ test('the service may answer before the transport confirms what was sent', async
 
 test('the end of the socket emits buffered events, and skips end handlers that throw or hang', async () => {
   const { socket, closed } = connect(newAuth())
-  const told: string[] = []
+  const events: string[] = []
   socket.registerSocketEndHandler(() => {
     throw new Error('a broken handler')
   })
@@ -331,10 +331,10 @@ test('the end of the socket emits buffered events, and skips end handlers that t
     })
   })
   socket.registerSocketEndHandler(() => {
-    told.push('last handler')
+    events.push('last handler')
   })
-  socket.ev.on('chats.delete', ([id]) => told.push(`${id}`))
-  socket.ev.on('connection.update', ({ connection }) => told.push(`${connection}`))
+  socket.ev.on('chats.delete', ([id]) => events.push(`${id}`))
+  socket.ev.on('connection.update', ({ connection }) => events.push(`${connection}`))
   socket.ev.buffer()
   socket.ev.emit('chats.delete', ['held back'])
 
@@ -342,7 +342,7 @@ test('the end of the socket emits buffered events, and skips end handlers that t
   await hangs
   await vi.advanceTimersByTimeAsync(5000)
   await Promise.all([ended, closed])
-  expect(told).toEqual(['last handler', 'held back', 'close'])
+  expect(events).toEqual(['last handler', 'held back', 'close'])
   await expectNothingLeft(socket)
 })
 
@@ -367,16 +367,16 @@ test('a signed pre-key that the service accepts just before it closes the connec
 
 test('a broken frame or stanza, or a listener that throws, does not stop the stanzas behind it', async () => {
   const { socket, open } = connect(await pair())
-  const heard: string[] = []
+  const emitted: string[] = []
   socket.ws.on('CB:ib,,edge_routing', () => {
     throw new Error('a broken listener')
   })
   socket.ws.on('CB:ib,,edge_routing', async () => {
     throw new Error('a listener that breaks later')
   })
-  socket.ws.on('CB:ib', ({ content }) => heard.push(content[0].tag))
+  socket.ws.on('CB:ib', ({ content }) => emitted.push(content[0].tag))
   await open
-  heard.length = 0
+  emitted.length = 0
 
   const connection = service.connection!
   service.wire.bytesPerMessage = Number.POSITIVE_INFINITY
@@ -386,7 +386,7 @@ test('a broken frame or stanza, or a listener that throws, does not stop the sta
     connection.send({ tag: 'ib', attrs: {}, content: [{ tag, attrs: {} }] })
   }
   service.wire.bytesPerMessage = undefined
-  await eventually(() => expect(heard).toEqual(['edge_routing', 'last']))
+  await eventually(() => expect(emitted).toEqual(['edge_routing', 'last']))
   await socket.end()
 })
 
@@ -406,7 +406,7 @@ test('a query returns its reply, or nothing after 60 s, and rejects on an error 
   service.refuse('w:p/ping', 404, { text: 'no', times: 1 })
   await expect(socket.query(ping())).rejects.toMatchObject({ message: 'no', output: { statusCode: 500 }, data: 404 })
 
-  const speak = service.silence('w:p/ping')
+  const unsilence = service.silence('w:p/ping')
   const limited = expect(socket.query(ping(), 5000)).rejects.toMatchObject({ output: { statusCode: 408 } })
   const patient = socket.query(ping())
   await vi.advanceTimersByTimeAsync(5000)
@@ -417,7 +417,7 @@ test('a query returns its reply, or nothing after 60 s, and rejects on an error 
     await vi.advanceTimersByTimeAsync(5000)
   }
   expect(await patient).toBeUndefined()
-  speak()
+  unsilence()
 
   const unsendable = { tag: 'iq', attrs: {}, content: 5 as never }
   await expect(socket.query(unsendable)).rejects.toThrow('invalid children')
@@ -498,14 +498,14 @@ test('a pairing code is valid unless the service refuses it, and a linked device
   await expect(socket.requestPairingCode('491701')).rejects.toThrow('bad number')
   expect(auth.creds.me).toBeUndefined()
 
-  const speak = service.silence(name)
+  const unsilence = service.silence(name)
   const code = socket.requestPairingCode('491701')
   await service.hasReceived(name, service.received(name).length + 1)
   expect(attributeNames(name)).toEqual(['to', 'type', 'id', 'xmlns'])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await code).toMatch(/^[1-9A-HJ-NP-TV-Z]{8}$/)
   expect(auth.creds).toMatchObject({ me: { id: `491701${USER_SERVER_JID}` }, pairingCode: await code })
-  speak()
+  unsilence()
   await socket.end()
 
   // The code was typed wrong, and the caller asks for another one only if this is false

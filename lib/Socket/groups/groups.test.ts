@@ -13,15 +13,15 @@ vi.mock('../core')
 let core: ScriptedCore
 let socket: GroupsSocket
 /** The events emitted so far. */
-let heard: unknown[][]
+let emitted: unknown[][]
 
 beforeEach(() => {
   core = scriptedCore()
   vi.mocked(makeSocket).mockReturnValue(core as never)
   socket = makeGroupsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
-  heard = []
+  emitted = []
   for (const event of ['messages.update', 'messages.upsert', 'groups.update'] as const) {
-    core.ev.on(event, payload => heard.push([event, payload]))
+    core.ev.on(event, payload => emitted.push([event, payload]))
   }
 })
 
@@ -121,7 +121,7 @@ test('accepting an invite message joins the group and marks the invite as used',
   const key = { remoteJid: '200@s.whatsapp.net', id: 'invite' }
   await expect(socket.groupAcceptInviteV4(key, invite)).rejects.toMatchObject(silent)
   core.ev.flush()
-  expect(heard).toEqual([])
+  expect(emitted).toEqual([])
 
   core.answer.mockReturnValue(answer())
   expect(await socket.groupAcceptInviteV4(key, invite)).toBe('1@g.us')
@@ -135,16 +135,16 @@ test('accepting an invite message joins the group and marks the invite as used',
     messageStubType: proto.WebMessageInfo.StubType.GROUP_PARTICIPANT_ADD,
     messageStubParameters: [JSON.stringify(core.user)],
   }
-  expect(heard).toMatchObject([
+  expect(emitted).toMatchObject([
     ['messages.upsert', { messages: [joined], type: 'notify' }],
     ['messages.update', [{ key, update: { message: { groupInviteMessage: used } } }]],
   ])
   expect(invite.inviteCode).toBe('code')
 
-  heard = []
+  emitted = []
   await socket.groupAcceptInviteV4('200@s.whatsapp.net', invite)
   core.ev.flush()
-  expect(heard.map(([event]) => event)).toEqual(['messages.upsert'])
+  expect(emitted.map(([event]) => event)).toEqual(['messages.upsert'])
 })
 
 test('an incomplete invite rejects without a request, a used one is left to the server to refuse', async () => {
@@ -177,7 +177,7 @@ test('refetches all groups when they are dirty, and cleans the bit only after a 
   mark('groups')
   await eventually(() => expect(core.sent).toHaveLength(3))
   expect(core.sent[2]?.content).toEqual([node('clean', { type: 'groups' })])
-  expect(heard).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
+  expect(emitted).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
 })
 
 test('a new description carries the id of the previous one, and an empty one removes it', async () => {
