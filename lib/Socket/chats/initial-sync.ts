@@ -4,7 +4,7 @@ import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
 import type { HistorySet } from '../../Types/events'
 import { startTimeout } from '../../Utils/common/timing'
-import { attempt } from '../core/connection'
+import { reportErrors } from '../core/connection'
 import { emit } from '../emit'
 import type { ChatsState, InitialSync } from './state'
 
@@ -155,7 +155,7 @@ function release(chats: ChatsState): void {
 }
 
 function flush({ core }: ChatsState): void {
-  attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
+  reportErrors(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 
 /** A non-zero counter lets later connections skip the wait for history. */

@@ -80,7 +80,7 @@ export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name
   })
 
 /** Runs `work`, reporting a synchronous exception instead of throwing it. */
-export function attempt(
+export function reportErrors(
   { onUnexpectedError }: Pick<Connection, 'onUnexpectedError'>,
   context: string,
   work: () => unknown,

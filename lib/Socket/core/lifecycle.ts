@@ -7,7 +7,7 @@ import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { attempt, type Connection, connectionClosed, type EndHandler, waitOn } from './connection'
+import { type Connection, connectionClosed, type EndHandler, reportErrors, waitOn } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */
@@ -31,13 +31,13 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
 
   // Keep the "error" listener: a late transport error without one would crash the process
   for (const name of ws.eventNames()) if (name !== 'error') ws.removeAllListeners(name)
-  attempt(connection, 'closing the repository', () => signalRepository.close())
+  reportErrors(connection, 'closing the repository', () => signalRepository.close())
   await ws.close()
   // Let requests that have just settled emit their "creds.update" while listeners are still attached
   await yieldToEventLoop()
   for (const handler of endHandlers) await runEndHandler(connection, handler, error)
 
-  attempt(connection, 'delivering the last events', () => ev.flush())
+  reportErrors(connection, 'delivering the last events', () => ev.flush())
   emit(connection, 'connection.update', { connection: 'close', lastDisconnect: { error, date: new Date() } })
   ev.removeAllListeners('connection.update')
   ev.destroy()

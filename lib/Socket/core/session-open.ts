@@ -6,7 +6,7 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/gen
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { attempt, type Connection, nextEvent } from './connection'
+import { type Connection, nextEvent, reportErrors } from './connection'
 import { startKeepAliveRequest, terminate, waitForSocketOpen, webSocketError } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
@@ -124,7 +124,7 @@ export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
   logger.info(`handled ${count} offline messages/notifications`)
   if (connection.buffersOfflineQueue) {
-    attempt(connection, 'delivering the backlog', () => ev.flush())
+    reportErrors(connection, 'delivering the backlog', () => ev.flush())
     logger.trace('flushed events for initial buffer')
   }
   emit(connection, 'connection.update', { receivedPendingNotifications: true })
