@@ -4,7 +4,7 @@ import { createSyncKey, HASH_LABEL, KEYS_LABEL } from '../dev/service/app-state/
 import { Collection } from '../dev/service/app-state/collection'
 import { emitMutations } from '../lib/Socket/chats/emit-mutations'
 import { newInitialSync } from '../lib/Socket/chats/initial-sync'
-import { keepLIDMappings } from '../lib/Socket/chats/lid-mappings'
+import { persistLIDMappings } from '../lib/Socket/chats/lid-mappings'
 import type { ChatsState } from '../lib/Socket/chats/state'
 import { decodeSyncdSnapshot } from '../lib/Utils/chat-utils'
 import { initAuthCreds } from '../lib/Utils/keys/auth-utils'
@@ -41,7 +41,7 @@ async function receive(blob: Uint8Array): Promise<void> {
   const signalRepository = { lidMapping: { storeLIDPNMappings: async () => {} } }
   const core = { ev, authState: { creds, keys }, signalRepository, ended: ending.signal, registerSocketEndHandler() {} }
   const chats = { core, config: { logger }, initialSync: newInitialSync() } as unknown as ChatsState
-  keepLIDMappings(chats)
+  persistLIDMappings(chats)
   let contacts = 0
   ev.on('contacts.upsert', ({ length }) => (contacts += length))
 

@@ -6,7 +6,7 @@ import { memoryStore } from './test-core'
 
 vi.mock('./communities', () => ({ makeCommunitiesSocket: vi.fn() }))
 
-test('an option without a value leaves its default, unless it says to tell the service nothing', () => {
+test('an undefined option keeps its default, except for a country code, which stays undefined', () => {
   makeWASocket({
     auth: { creds: initAuthCreds(), keys: memoryStore() },
     logger: undefined,

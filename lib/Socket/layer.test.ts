@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { extendLayer } from './layer'
 
-test('an outer layer shares the inner members, reads state anew and may replace a member', () => {
+test('an extended layer has the inner members, with live getters, unless it overrides them', () => {
   let me = 'before pairing'
   const inner = {
     get user() {

@@ -18,7 +18,7 @@ const ask = (result: unknown, path = 'xwa2_newsletter_join_v2') =>
     () => '1.2-3',
   )
 
-test('gives what lies at the path, null included', async () => {
+test('a GraphQL query returns the value at the data path, null included', async () => {
   expect(await ask({ errors: [], data: { xwa2_newsletter_join_v2: { id: 'J' } } })).toEqual({ id: 'J' })
   expect(await ask({ data: { xwa2_newsletter_join_v2: null } })).toBeNull()
   expect(await ask({ data: { a: 1 } }, '')).toEqual({ a: 1 })
@@ -32,6 +32,6 @@ test.each([
   [{ data: null }, unexpected, 400],
   [null, unexpected, 400],
   [undefined, unexpected, 400],
-])('fails on %j', async (result, message, statusCode) => {
+])('rejects the result %j: %s', async (result, message, statusCode) => {
   await expect(ask(result)).rejects.toMatchObject({ message, output: { statusCode } })
 })

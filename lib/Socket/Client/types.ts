@@ -12,7 +12,7 @@ export abstract class AbstractSocketClient extends EventEmitter {
   abstract readonly isClosed: boolean
   abstract readonly isClosing: boolean
   abstract readonly isConnecting: boolean
-  /** What has arrived so far, also of a message that is not complete. */
+  /** Counts all received data, including that of incomplete messages. */
   abstract readonly bytesRead: number
 
   constructor(

@@ -74,7 +74,7 @@ test('says why it could not open', async () => {
   }
 })
 
-test('opens also when the process was stopped for longer than it has time', async () => {
+test('opens although the process was suspended for longer than the connect timeout', async () => {
   const server = await listen(createServer())
   new WebSocketServer({ server })
   const client = clientOf(server)
@@ -101,7 +101,7 @@ test('closing always ends: before connecting, while connecting, and after the ot
   await client.close()
 })
 
-test('cuts a dead link after five seconds', async () => {
+test('cuts the link when the peer does not answer the close within five seconds', async () => {
   const server = await listen(createServer())
   const sockets = new WebSocketServer({ server })
   const client = clientOf(server)

@@ -40,10 +40,11 @@ export class WebSocketClient extends AbstractSocketClient {
     const socketOptions = {
       origin: settings.origin,
       headers: headersByName(options.headers),
-      // Not `handshakeTimeout`: it limits each silence, so a dying link takes a multiple of it, and a trickle is endless
+      // Not `handshakeTimeout`: that is an idle timeout, which every byte restarts, so a dying link takes a multiple of
+      // it, and a slow trickle never times out
       finishRequest(request: ClientRequest, socket: WebSocket) {
-        const giveUp = () => request.destroy(new Error('Opening handshake has timed out'))
-        const cancel = connectTimeoutMs ? startTimeout(giveUp, connectTimeoutMs) : undefined
+        const onTimeout = () => request.destroy(new Error('Opening handshake has timed out'))
+        const cancel = connectTimeoutMs ? startTimeout(onTimeout, connectTimeoutMs) : undefined
         for (const end of ['open', 'close']) socket.once(end, () => cancel?.())
         request.end()
       },

@@ -105,7 +105,7 @@ const cases: Record<string, Case> = {
     stanza: delta(node('cover_photo', { op: 'delete', id: '77' })),
     result: within('iq'),
   },
-  'the own catalog': {
+  'fetch the own catalog': {
     call: () => socket.getCatalog({ limit: 0 }),
     stanza: iq(
       'get',
@@ -120,7 +120,7 @@ const cases: Record<string, Case> = {
     result: { products: [cake, bare], nextPageCursor: 'next' },
     empty: { products: [] },
   },
-  "a later page of another's catalog": {
+  "fetch a later page of another business's catalog": {
     call: () => socket.getCatalog({ jid: '200@c.us', limit: 3, cursor: 'next' }),
     stanza: iq(
       'get',
@@ -134,7 +134,7 @@ const cases: Record<string, Case> = {
     result: { products: [cake] },
     empty: { products: [] },
   },
-  collections: {
+  'fetch collections': {
     call: () => socket.getCollections(),
     stanza: iq(
       'get',
@@ -160,7 +160,7 @@ const cases: Record<string, Case> = {
     },
     empty: { collections: [] },
   },
-  'an order': {
+  'fetch an order': {
     call: () => socket.getOrderDetails('3', 'AQI='),
     stanza: iq(
       'get',
@@ -208,7 +208,7 @@ const cases: Record<string, Case> = {
     reply: within('product_catalog_add', cakeNode),
     result: cake,
   },
-  'create a product that is visible by default': {
+  'create a product, visible by default': {
     call: () => socket.productCreate({ name: 'Pão' }),
     stanza: change(
       'product_catalog_add',
@@ -217,7 +217,7 @@ const cases: Record<string, Case> = {
     ),
     result: undefined,
   },
-  'declare a product exempt from naming its origin': {
+  'update a product that needs no country of origin': {
     call: () => socket.productUpdate('5', { originCountryCode: undefined, images: [] }),
     stanza: change(
       'product_catalog_edit',
@@ -227,7 +227,7 @@ const cases: Record<string, Case> = {
     reply: within('product_catalog_edit', cakeNode),
     result: cake,
   },
-  'hide a product, with a reply that does not show it': {
+  'hide a product, which the reply then lacks': {
     call: () => socket.productUpdate('5', { isHidden: true }),
     stanza: change('product_catalog_edit', node('product', { is_hidden: 'true' }, bytes({ id: '5' })), ...texts(SIZE)),
     result: undefined,
@@ -240,16 +240,19 @@ const cases: Record<string, Case> = {
   },
 }
 
-test.each(Object.entries(cases))('%s', async (_name, { call, stanza, reply, result, empty }) => {
-  if (empty) expect(await call()).toStrictEqual(empty)
-  else await expect(call()).rejects.toMatchObject({ output: { statusCode: 408 } })
+test.each(Object.entries(cases))(
+  'sends the request and parses the reply: %s',
+  async (_name, { call, stanza, reply, result, empty }) => {
+    if (empty) expect(await call()).toStrictEqual(empty)
+    else await expect(call()).rejects.toMatchObject({ output: { statusCode: 408 } })
 
-  core.answer.mockReturnValue(reply ? within('iq', reply) : within('iq'))
-  expect(await call()).toStrictEqual(result)
-  expect(core.sent[1]).toEqual(stanza)
-})
+    core.answer.mockReturnValue(reply ? within('iq', reply) : within('iq'))
+    expect(await call()).toStrictEqual(result)
+    expect(core.sent[1]).toEqual(stanza)
+  },
+)
 
-test.each(['fbid', 'meta_hmac', 'ts'])('a cover photo whose upload gave no %s is not set', async missing => {
+test.each(['fbid', 'meta_hmac', 'ts'])('a cover photo is not set when its upload returns no %s', async missing => {
   waUploadToServer.mockResolvedValue({ ...uploaded, [missing]: undefined })
   await expect(socket.updateCoverPhoto(PHOTO)).rejects.toThrow('Cover photo upload')
   expect(waUploadToServer.mock.lastCall?.[1]).toEqual({

@@ -70,7 +70,7 @@ function record<E extends ZodadezEvent>(event: E) {
 
 const rowOf = async (name: CollectionName) => (await auth.keys.get('app-state-sync-version', [name]))[name]
 
-async function expectInStep(name: CollectionName): Promise<void> {
+async function expectInSync(name: CollectionName): Promise<void> {
   const { version, hash, records } = phone.collections[name]
   const indexValueMap = Object.fromEntries([...records].map(([id, record]) => [id, { valueMac: valueMacOf(record) }]))
   expect((await rowOf(name)) ?? newLTHashState()).toEqual({ version, hash, indexValueMap })
@@ -131,11 +131,11 @@ test('phone and engine make random changes, and end with the same versions, hash
   }
 
   await socket.resyncAppState(ALL_WA_PATCH_NAMES, false)
-  for (const name of ALL_WA_PATCH_NAMES) await expectInStep(name)
+  for (const name of ALL_WA_PATCH_NAMES) await expectInSync(name)
   expect(warnings).toEqual([])
 })
 
-test('what the members change is read by the phone, and emitted once as if it came from there', async () => {
+test('the phone can read our changes, and each is emitted here once, like a change by the phone', async () => {
   await connect()
   const [contacts, labels, settings] = [record('contacts.upsert'), record('labels.edit'), record('settings.update')]
   await socket.addOrEditContact('1@lid', { fullName: 'Dan' })
@@ -202,9 +202,9 @@ test('a live change on the phone is emitted, keeps the other account settings, a
 
 test.each([
   ['a resync', resync, muted(1)],
-  ['an own change', () => socket.chatModify({ mute: 2 }, jidOf(2)), muted(1, 2)],
-  ['a change fetched before an own one', () => socket.chatModify({ mute: 2 }, jidOf(2)).catch(() => {}), muted(1)],
-])('%s that is being committed when the socket ends is still emitted', async (_, work, expected) => {
+  ['our own patch', () => socket.chatModify({ mute: 2 }, jidOf(2)), muted(1, 2)],
+  ['the resync before our own patch', () => socket.chatModify({ mute: 2 }, jidOf(2)).catch(() => {}), muted(1)],
+])('changes are still emitted when the socket ends during the commit of %s', async (_, work, expected) => {
   await connect()
   const updates = record('chats.update')
   quietly([mute(1)])
@@ -221,10 +221,10 @@ test.each([
   await work()
   await ending
   expect(updates()).toEqual(expected)
-  await expectInStep('regular_high')
+  await expectInSync('regular_high')
 })
 
-test('with the labels unset nothing is asked for, and a change fails for want of them or of a key', async () => {
+test('without the HKDF labels nothing is synced; without them or an app-state key a change rejects', async () => {
   vi.stubEnv('ZODADEZ_APP_STATE_HASH_LABEL', '')
   await connect()
   await resync()
@@ -247,7 +247,11 @@ describe('a service that misbehaves', () => {
     quietly([mute(2)], asBlob)
   }
 
-  test.each(['refuse', 'omit', 'stall'] as const)('%s: two attempts, and no patch on a stale state', async fault => {
+  test.each([
+    ['has an error', 'refuse'],
+    ['is missing', 'omit'],
+    ['makes no progress', 'stall'],
+  ] as const)('a collection that %s in the replies is tried twice, and gets no patch', async (_name, fault) => {
     await fallBehind()
     phone.collections.regular_high.fault = fault
     phone.change('regular', [mute(3)], { quietly: true })
@@ -260,38 +264,42 @@ describe('a service that misbehaves', () => {
 
     phone.collections.regular_high.fault = undefined
     await resync()
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
   })
 
   test.each([
     ['off', {}],
     ['on', CHECKED],
-  ])('a damaged patch is made up for by a snapshot, with the MAC checks %s', async (_name, options) => {
+  ])('a damaged patch is replaced by a snapshot, with the MAC checks %s', async (_name, options) => {
     await fallBehind(options)
     quietly([mute(3, { damaged: 'in its patch' })])
     await resync()
     expect(requests().slice(1)).toEqual(['1', '1 snapshot'])
     expect(updates()).toEqual(muted(1, 2, 3))
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     await invite()
   })
 
   test.each([
-    ['off', {}, ['1']],
-    ['on', CHECKED, ['1', '1 snapshot']],
-  ])('a wrong patch MAC is noticed only with the MAC checks on: %s', async (_name, options, expected) => {
+    ['accepted with the MAC checks off', {}, ['1']],
+    ['replaced by a snapshot with the MAC checks on', CHECKED, ['1', '1 snapshot']],
+  ])('a patch with a wrong MAC is %s', async (_name, options, expected) => {
     await fallBehind(options)
     // The service's own copy of the MAC
     phone.collections.regular_high.patchesAfter(1)[0]!.patch.patchMac!.fill(0)
     await resync()
     expect(requests().slice(1)).toEqual(expected)
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
   })
 
   test.each([
-    ['off', {}, []],
-    ['on', CHECKED, ['LTHash verification failed on snapshot, continuing with partial state']],
-  ])('a wrong snapshot MAC is noticed only with the MAC checks on: %s', async (_name, options, expected) => {
+    ['accepted with the MAC checks off', {}, []],
+    [
+      'accepted with a warning with the MAC checks on',
+      CHECKED,
+      ['LTHash verification failed on snapshot, continuing with partial state'],
+    ],
+  ])('a snapshot with a wrong MAC is %s', async (_name, options, expected) => {
     await connect(options)
     quietly([mute(1)])
     phone.collections.regular_high.snapshot()!.snapshot.mac!.fill(0)
@@ -311,16 +319,19 @@ describe('a service that misbehaves', () => {
       Object.assign(phone.collections.regular_high, { pageSize: 1, snapshotLag: 4 })
     })
 
-    test('is followed to the end, and only what is new is emitted', async () => {
+    test('is brought up to date with the patches after it, and only new changes are emitted', async () => {
       quietly([mute(5)], true)
       const broken = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'))
       onTestFinished(() => broken.mockRestore())
       await resync()
       expect(updates()).toEqual(muted(5))
-      await expectInStep('regular_high')
+      await expectInSync('regular_high')
     })
 
-    test.each(['parked', 'given up'])('does not take back a collection that is %s', async outcome => {
+    test.each([
+      ['lacks a key', 'parked'],
+      ['has a damaged patch', 'given up'],
+    ])('does not roll back a collection that %s', async (_name, outcome) => {
       phone.collections.regular_high.pageSize = 2
       if (outcome === 'parked') phone.rotateKey()
       quietly([mute(5, outcome === 'parked' ? {} : { damaged: 'in its patch' })])
@@ -341,7 +352,7 @@ describe('a service that misbehaves', () => {
     expect([(await rowOf('regular_high'))?.version, updates()]).toEqual([1, []])
   })
 
-  test('a snapshot with a gap is kept, but none of which nothing can be read', async () => {
+  test('a snapshot with some unreadable records is stored, one with no readable record is not', async () => {
     await connect()
     updates = record('chats.update')
     quietly([mute(1, { damaged: 'everywhere' })])
@@ -375,16 +386,16 @@ describe('a service that misbehaves', () => {
     onTestFinished(() => slow.mockRestore())
     await resync()
     await eventually(() => expect(updates()).toEqual(muted(2, 3, 5)))
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     await invite()
   })
 
-  test('a broken link to the blob of a patch is worth a second attempt', async () => {
+  test('a patch whose blob fails to download is fetched again', async () => {
     await fallBehind({}, true)
     const broken = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('fetch failed'))
     onTestFinished(() => broken.mockRestore())
     await resync()
-    await expectInStep('regular_high')
+    await expectInSync('regular_high')
     expect(warnings).toEqual([])
   })
 
@@ -398,7 +409,7 @@ describe('a service that misbehaves', () => {
     await invite()
   })
 
-  test.each(['reply', 'blob'])('a resync waits for its %s until the socket ends; no invitation does', async what => {
+  test.each(['reply', 'blob'])('a resync waiting for its %s delays no message and ends with the socket', async what => {
     await fallBehind({ defaultQueryTimeoutMs: 0 }, true)
     const mediaHost = service.media.hosts[0]!
     mediaHost.fault = 'stall'
@@ -419,7 +430,7 @@ describe('a service that misbehaves', () => {
   test.each([
     ['resync', SYNC, 2],
     ['patch', isPatch, 3],
-  ])('silence about the %s fails a change with 408', async (_name, which, count) => {
+  ])('a change rejects with 408 when the service does not answer the %s', async (_name, which, count) => {
     await fallBehind()
     service.silence(which)
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -430,7 +441,7 @@ describe('a service that misbehaves', () => {
     await expectOnlyFetched(count - 1)
   })
 
-  test("a patch that the phone's has overtaken is refused; what was fetched before it is emitted once", async () => {
+  test("a patch that conflicts with the phone's rejects, and the changes fetched before it are emitted once", async () => {
     await fallBehind()
     // Not a fault: only a hook between the patch's arrival and its handling
     service.silence(request => {
@@ -445,7 +456,7 @@ describe('a service that misbehaves', () => {
   })
 })
 
-test('a listener that throws or sends, and an index that is no list, cost nothing of what follows', async () => {
+test('listeners run outside the transaction, and one that throws or a broken index stops no later record', async () => {
   await connect()
   const inTransaction: boolean[] = []
   socket.ev.on('labels.edit', () => {
@@ -497,7 +508,7 @@ test('a retry receipt in the offline backlog does not wait for the resync before
 })
 
 test.each(['none', 'before the settings', 'before the history'])(
-  'the initial sync gives chats their settings; early flush: %s',
+  'chats from the initial sync get their settings (early flush of the event buffer: %s)',
   async earlyFlush => {
     const id = guest.pn
     const old = { messageRange: { lastMessageTimestamp: 10 } }
@@ -554,4 +565,28 @@ test('history that comes after the initial sync has failed is not held back', as
   expect(await delivered).toMatchObject({ chats: [{ id: guest.pn }] })
   expect(errors).toContain('error in handling message')
   expect(errors).not.toContain('Buffer timeout reached, auto-flushing')
+})
+
+test("a request for a chat's older messages reaches the phone", async () => {
+  await connect()
+  const count = host.read.length
+  const oldest = { remoteJid: guest.pn, id: 'M', fromMe: true }
+  const id = await socket.fetchMessageHistory(50, oldest, 1_700_000_000_123)
+  const { message, ...received } = (await host.untilRead(count + 1))[count]!
+  expect(received).toMatchObject({ id, device: 0 })
+  expect(proto.Message.toObject(message, { longs: Number, enums: String })).toEqual({
+    protocolMessage: {
+      type: 'PEER_DATA_OPERATION_REQUEST_MESSAGE',
+      peerDataOperationRequestMessage: {
+        peerDataOperationRequestType: 'HISTORY_SYNC_ON_DEMAND',
+        historySyncOnDemandRequest: {
+          chatJid: guest.pn,
+          oldestMsgId: 'M',
+          oldestMsgFromMe: true,
+          onDemandMsgCount: 50,
+          oldestMsgTimestampMs: 1_700_000_000_123,
+        },
+      },
+    },
+  })
 })

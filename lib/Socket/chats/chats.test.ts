@@ -4,7 +4,10 @@ import { eventually } from '../../../dev/eventually'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import { getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { buildUSyncRequest } from '../../WAUSync/request'
+import type { USyncQuery } from '../../WAUSync/usync-query'
 import { makeSocket } from '../core'
+import { node } from '../nodes'
 import { logger, type ScriptedCore, scriptedCore } from '../test-core'
 import { type ChatsSocket, makeChatsSocket } from './index'
 
@@ -22,7 +25,99 @@ beforeEach(() => {
 const iq = (...content: BinaryNode[]): BinaryNode => ({ tag: 'iq', attrs: { type: 'result' }, content })
 const setting = (attrs: BinaryNode['attrs']) => ({ tag: 'category', attrs })
 
-test('privacy settings are asked for once, and a change that nobody confirms has failed', async () => {
+const within = (tag: string, ...content: BinaryNode[]) => node(tag, {}, content)
+const request = (type: string, xmlns: string, child: BinaryNode, to = '@s.whatsapp.net') =>
+  node('iq', { to, type, xmlns }, [child])
+const usync = (...content: BinaryNode[]) =>
+  node('usync', { context: 'interactive', mode: 'query', sid: 'tag', last: 'true', index: '0' }, content)
+const listOf = (...content: BinaryNode[]) => within('list', node('user', { jid: '2@lid' }, content))
+const monday = { day_of_week: 'mon', mode: 'specific_hours', open_time: '540', close_time: '1020' }
+
+test.each<[string, () => Promise<unknown>, BinaryNode, BinaryNode?, unknown?]>([
+  [
+    "fetch a user's status text",
+    () => socket.fetchStatus('2@lid'),
+    request('get', 'usync', usync(within('query', node('status')), listOf())),
+    within('usync', listOf(node('status', { t: '17' }, Buffer.from('Há festa')))),
+    [{ id: '2@lid', status: { status: 'Há festa', setAt: new Date(17_000) } }],
+  ],
+  [
+    "fetch a user's default disappearing-message duration",
+    () => socket.fetchDisappearingDuration('2@lid'),
+    request('get', 'usync', usync(within('query', node('disappearing_mode')), listOf())),
+    within('usync', listOf(node('disappearing_mode', { duration: '86400', t: '17' }))),
+    [{ id: '2@lid', disappearing_mode: { duration: 86400, setAt: new Date(17_000) } }],
+  ],
+  [
+    'fetch a business profile',
+    () => socket.getBusinessProfile('2@lid'),
+    request(
+      'get',
+      'w:biz',
+      node('business_profile', { v: '244' }, [node('profile', { jid: '2@lid' })]),
+      's.whatsapp.net',
+    ),
+    within(
+      'business_profile',
+      node('profile', { jid: '2@lid' }, [
+        node('address', {}, Buffer.from('Rua 1')),
+        node('website', {}, Buffer.from('https://a.example')),
+        node('website', {}, Buffer.from('https://b.example')),
+        node('email', {}, Buffer.from('a@a.example')),
+        within('categories', node('category', {}, Buffer.from('Bakery'))),
+        node('business_hours', { timezone: 'Europe/Lisbon' }, [node('business_hours_config', monday)]),
+      ]),
+    ),
+    {
+      wid: '2@lid',
+      address: 'Rua 1',
+      description: '',
+      website: ['https://a.example'],
+      email: 'a@a.example',
+      category: 'Bakery',
+      business_hours: { timezone: 'Europe/Lisbon', business_config: [monday] },
+    },
+  ],
+  [
+    'fetch the list of bots',
+    () => socket.getBotListV2(),
+    request('get', 'bot', node('bot', { v: '2' })),
+    within(
+      'bot',
+      node('section', { type: 'featured' }, [node('bot', { jid: '1@bot', persona_id: 'P1' })]),
+      node('section', { type: 'all' }, [node('bot', { jid: '2@bot', persona_id: 'P2' })]),
+    ),
+    [{ jid: '2@bot', personaId: 'P2' }],
+  ],
+  [
+    'update our status text',
+    () => socket.updateProfileStatus('Há festa'),
+    request('set', 'status', node('status', {}, Buffer.from('Há festa'))),
+  ],
+  [
+    'update our default disappearing-message duration',
+    () => socket.updateDefaultDisappearingMode(86400),
+    request('set', 'disappearing_mode', node('disappearing_mode', { duration: '86400' })),
+  ],
+  [
+    'create a link for a scheduled call',
+    () => socket.createCallLink('video', { startTime: 1700000000 }),
+    node('call', { id: 'tag', to: '@call' }, [
+      node('link_create', { media: 'video' }, [node('event', { start_time: '1700000000' })]),
+    ]),
+    node('link_create', { token: 'token' }),
+    'token',
+  ],
+])('sends the request and parses the reply: %s', async (_name, call, stanza, reply, result) => {
+  const executeUSyncQuery = async (query: USyncQuery) =>
+    query.parseUSyncQueryResult(await core.query(buildUSyncRequest(query, 'tag')))
+  Object.assign(core, { executeUSyncQuery })
+  core.answer.mockReturnValue(reply ? iq(reply) : iq())
+  expect(await call()).toEqual(result)
+  expect(core.sent).toEqual([stanza])
+})
+
+test('privacy settings are cached, and a change without a reply rejects', async () => {
   core.answer.mockReturnValue(iq({ tag: 'privacy', attrs: {}, content: [setting({ name: 'last', value: 'all' })] }))
   expect(await socket.fetchPrivacySettings()).toEqual({ last: 'all' })
   await socket.updateLastSeenPrivacy('none')
@@ -47,7 +142,7 @@ test.each([
   ['3000:1@lid', 'block', 'Unable to resolve PN JID for LID: 3000:1@lid'],
   ['300@s.whatsapp.net', 'unblock', 'Unable to resolve LID for PN JID: 300@s.whatsapp.net'],
   ['1@g.us', 'block', 'Invalid jid: 1@g.us'],
-] as const)('%s is named to the blocklist by LID to %s it', async (jid, action, outcome) => {
+] as const)('updateBlockStatus(%s, %s): %j', async (jid, action, outcome) => {
   core.answer.mockReturnValue(iq())
   const update = socket.updateBlockStatus(jid, action)
   if (typeof outcome === 'string') {
@@ -59,7 +154,7 @@ test.each([
   }
 })
 
-test('a token goes to a contact, never with a request for the own picture or a group', async () => {
+test("requests for a contact's picture or presence carry a tctoken, those for our own or a group's do not", async () => {
   const token = Buffer.from('token')
   const row = { token, timestamp: `${Math.floor(Date.now() / 1000)}` }
   const rows = { '2000@lid': row, '1000@lid': row, '1@g.us': row }
@@ -75,7 +170,7 @@ test('a token goes to a contact, never with a request for the own picture or a g
   expect(withToken).toEqual([true, false, false, false, true, false])
 })
 
-test('a picture goes out as a JPEG, for the own account without a target', async () => {
+test('a profile picture is sent as a JPEG, for our own account without a target', async () => {
   core.answer.mockReturnValue(iq())
   const picture = PNG.sync.write(new PNG({ width: 4, height: 4 }))
   await socket.updateProfilePicture('100:2@s.whatsapp.net', picture)
@@ -87,7 +182,7 @@ test('a picture goes out as a JPEG, for the own account without a target', async
   await expect(socket.removeProfilePicture('')).rejects.toThrow('no-jid')
 })
 
-test('the service turns switches by code or name, and what it does not name stays', async () => {
+test('server props are applied by code or name, and missing ones keep their values', async () => {
   const props = [
     { tag: 'prop', attrs: { config_code: '10518', config_value: '0' } },
     { tag: 'prop', attrs: { name: 'lid_trusted_token_issue_to_lid', value: '1' } },
@@ -107,9 +202,9 @@ test('the service turns switches by code or name, and what it does not name stay
 })
 
 test.each([
-  ['once the name is known', () => {}, 1],
-  ['but not once the socket has ended', () => core.end(), 0],
-])('after a pairing by QR code, the service hears whether we are online %s', async (_, meanwhile, times) => {
+  ['sent once the name is known', () => {}, 1],
+  ['not sent after the socket has ended', () => core.end(), 0],
+])('after a pairing by QR code, our presence is %s', async (_, meanwhile, times) => {
   const { me } = core.authState.creds
   core.authState.creds.me = { id: '100:7@s.whatsapp.net' }
   core.ev.emit('connection.update', { connection: 'open' })
@@ -119,7 +214,7 @@ test.each([
   expect(core.sent.filter(({ tag }) => tag === 'presence')).toHaveLength(times)
 })
 
-test('an account change is cleaned when the next one comes', async () => {
+test('an account_sync dirty bit is cleaned when the next one arrives', async () => {
   const dirty = async (timestamp: string) => {
     core.ws.emit('CB:ib,,dirty', {
       tag: 'ib',
@@ -136,7 +231,7 @@ test('an account change is cleaned when the next one comes', async () => {
   ])
 })
 
-test('names travel with messages', async () => {
+test("a message's push name updates its author's contact, or our own name", async () => {
   const contacts = vi.fn()
   core.ev.on('contacts.update', contacts)
   const say = (fromMe: boolean, pushName: string) =>

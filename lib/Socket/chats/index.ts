@@ -16,11 +16,11 @@ import { cleanDirtyBits, onDirty } from './dirty-bits'
 import {
   awaitInitialSync,
   newInitialSync,
-  noteDeliveredChats,
+  recordDeliveredChats,
   resumeBlockedCollections,
   stopInitialSync,
 } from './initial-sync'
-import { keepLIDMappings } from './lid-mappings'
+import { persistLIDMappings } from './lid-mappings'
 import { fetchDisappearingDuration, fetchStatus, getBotListV2, getBusinessProfile } from './lookups'
 import { handlePresenceUpdate, presenceSubscribe, sendPresenceUpdate } from './presence'
 import {
@@ -62,7 +62,7 @@ export function makeChatsSocket(config: SocketConfig) {
   listen(chats)
 
   const own = membersOf(chats)
-  const ask = membersOf(core)
+  const ofCore = membersOf(core)
   return extendLayer(core, {
     serverProps: chats.serverProps,
     placeholderResendCache,
@@ -83,32 +83,32 @@ export function makeChatsSocket(config: SocketConfig) {
     ...chatModifications(chats),
 
     sendPresenceUpdate: own(sendPresenceUpdate),
-    presenceSubscribe: ask(presenceSubscribe),
+    presenceSubscribe: ofCore(presenceSubscribe),
 
     fetchPrivacySettings: own(fetchPrivacySettings),
-    updateMessagesPrivacy: ask(updateMessagesPrivacy),
-    updateCallPrivacy: ask(updateCallPrivacy),
-    updateLastSeenPrivacy: ask(updateLastSeenPrivacy),
-    updateOnlinePrivacy: ask(updateOnlinePrivacy),
-    updateProfilePicturePrivacy: ask(updateProfilePicturePrivacy),
-    updateStatusPrivacy: ask(updateStatusPrivacy),
-    updateReadReceiptsPrivacy: ask(updateReadReceiptsPrivacy),
-    updateGroupsAddPrivacy: ask(updateGroupsAddPrivacy),
-    updateDefaultDisappearingMode: ask(updateDefaultDisappearingMode),
+    updateMessagesPrivacy: ofCore(updateMessagesPrivacy),
+    updateCallPrivacy: ofCore(updateCallPrivacy),
+    updateLastSeenPrivacy: ofCore(updateLastSeenPrivacy),
+    updateOnlinePrivacy: ofCore(updateOnlinePrivacy),
+    updateProfilePicturePrivacy: ofCore(updateProfilePicturePrivacy),
+    updateStatusPrivacy: ofCore(updateStatusPrivacy),
+    updateReadReceiptsPrivacy: ofCore(updateReadReceiptsPrivacy),
+    updateGroupsAddPrivacy: ofCore(updateGroupsAddPrivacy),
+    updateDefaultDisappearingMode: ofCore(updateDefaultDisappearingMode),
 
-    fetchBlocklist: ask(fetchBlocklist),
-    updateBlockStatus: ask(updateBlockStatus),
+    fetchBlocklist: ofCore(fetchBlocklist),
+    updateBlockStatus: ofCore(updateBlockStatus),
 
     profilePictureUrl: own(profilePictureUrl),
-    updateProfilePicture: ask(updateProfilePicture),
-    removeProfilePicture: ask(removeProfilePicture),
-    updateProfileStatus: ask(updateProfileStatus),
+    updateProfilePicture: ofCore(updateProfilePicture),
+    removeProfilePicture: ofCore(removeProfilePicture),
+    updateProfileStatus: ofCore(updateProfileStatus),
 
-    fetchStatus: ask(fetchStatus),
-    fetchDisappearingDuration: ask(fetchDisappearingDuration),
-    getBusinessProfile: ask(getBusinessProfile),
-    getBotListV2: ask(getBotListV2),
-    createCallLink: ask(createCallLink),
+    fetchStatus: ofCore(fetchStatus),
+    fetchDisappearingDuration: ofCore(fetchDisappearingDuration),
+    getBusinessProfile: ofCore(getBusinessProfile),
+    getBotListV2: ofCore(getBotListV2),
+    createCallLink: ofCore(createCallLink),
     cleanDirtyBits: own(cleanDirtyBits),
   })
 }
@@ -122,7 +122,7 @@ function listen(chats: ChatsState): void {
 
   core.ev.on('connection.update', update => onConnectionUpdate(chats, update))
   core.ev.on('creds.update', update => resumeBlockedCollections(chats, update))
-  core.ev.on('messaging-history.set', history => noteDeliveredChats(chats, history))
+  core.ev.on('messaging-history.set', history => recordDeliveredChats(chats, history))
   core.registerSocketEndHandler(async () => {
     stopInitialSync(chats)
     chats.blockedCollections.clear()
@@ -131,8 +131,8 @@ function listen(chats: ChatsState): void {
     // Wait for a patch or resync that is being committed: its version is stored, so its changes must still be emitted
     await chats.appStatePatchMutex.mutex(() => withAppState(core.authState.keys, async () => {}))
   })
-  // After that handler: those changes may bring mappings
-  keepLIDMappings(chats)
+  // Its end handler must run after the one above, whose changes may bring mappings
+  persistLIDMappings(chats)
 }
 
 function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>): void {
@@ -141,24 +141,24 @@ function onConnectionUpdate(chats: ChatsState, update: Partial<ConnectionUpdate>
     if (config.fireInitQueries) {
       executeInitQueries(chats).catch(error => core.onUnexpectedError(error, 'init queries'))
     }
-    announceSelf(chats)
+    sendInitialPresence(chats)
   }
   if (update.receivedPendingNotifications) awaitInitialSync(chats)
 }
 
-/** Tells whether we are online. After a pairing by QR code that has to wait for the account's name. */
-function announceSelf(chats: ChatsState): void {
+/** Sends our first presence. After a pairing by QR code it has to wait for the account's name. */
+function sendInitialPresence(chats: ChatsState): void {
   const { core, config } = chats
-  const announce = () => {
+  const sendOnceNamed = () => {
     if (!core.authState.creds.me?.name) return
-    core.ev.off('creds.update', announce)
+    core.ev.off('creds.update', sendOnceNamed)
     if (core.ended.aborted) return
     sendPresenceUpdate(chats, config.markOnlineOnConnect ? 'available' : 'unavailable').catch(error =>
       core.onUnexpectedError(error, 'presence update requests'),
     )
   }
-  core.ev.on('creds.update', announce)
-  announce()
+  core.ev.on('creds.update', sendOnceNamed)
+  sendOnceNamed()
 }
 
 /** Prefetches server props, blocklist and privacy settings. */

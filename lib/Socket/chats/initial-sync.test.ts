@@ -15,21 +15,21 @@ vi.mock('./resync')
 const { INITIAL_BOOTSTRAP, RECENT, FULL, NO_HISTORY } = proto.Message.HistorySyncType
 let core: ScriptedCore
 /** The events emitted so far. */
-let heard: string[]
+let emitted: string[]
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.mocked(resyncAppState).mockReset().mockResolvedValue()
   core = scriptedCore()
-  heard = []
+  emitted = []
 })
 afterEach(() => vi.useRealTimers())
 
 function connect(options: Partial<SocketConfig> = {}) {
   vi.mocked(makeSocket).mockReturnValue(core as never)
   const socket = makeChatsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
-  core.ev.on('chats.update', () => heard.push('chats'))
-  core.ev.on('messaging-history.status', ({ syncType, status }) => heard.push(`${RECENT === +syncType} ${status}`))
+  core.ev.on('chats.update', () => emitted.push('chats'))
+  core.ev.on('messaging-history.status', ({ syncType, status }) => emitted.push(`${RECENT === +syncType} ${status}`))
   return socket
 }
 
@@ -37,7 +37,7 @@ function connect(options: Partial<SocketConfig> = {}) {
 function deliverBacklog(): void {
   core.ev.emit('connection.update', { receivedPendingNotifications: true })
   core.ev.emit('chats.update', [{ id: 'chat' }])
-  expect(heard).toEqual([])
+  expect(emitted).toEqual([])
 }
 
 const history = (syncType: proto.Message.HistorySyncType, { progress = 0, fromMe = true } = {}) => ({
@@ -46,19 +46,19 @@ const history = (syncType: proto.Message.HistorySyncType, { progress = 0, fromMe
 })
 
 test.each<[string, number, Partial<SocketConfig>, number, number]>([
-  ['a device that has synced before', 1, {}, 0, 1],
-  ['a socket that wants no recent history', 0, { shouldSyncHistoryMessage: () => false }, 0, 0],
-  ['a phone that says nothing', 0, {}, 20_000, 1],
-])('events are held back for %s no longer than needed', async (_name, counter, options, ms, counterAfter) => {
+  ['at once on a device that has synced before', 1, {}, 0, 1],
+  ['at once when no recent history is wanted', 0, { shouldSyncHistoryMessage: () => false }, 0, 0],
+  ['after 20 s when the phone sends no history', 0, {}, 20_000, 1],
+])('buffered events are emitted %s', async (_name, counter, options, ms, counterAfter) => {
   core.authState.creds.accountSyncCounter = counter
   connect(options)
   deliverBacklog()
   if (ms) {
     await vi.advanceTimersByTimeAsync(ms - 1)
-    expect(heard).toEqual([])
+    expect(emitted).toEqual([])
   }
   await vi.advanceTimersByTimeAsync(1)
-  expect(heard).toEqual(['chats'])
+  expect(emitted).toEqual(['chats'])
   expect(core.authState.creds.accountSyncCounter).toBe(counterAfter)
   expect(resyncAppState).not.toHaveBeenCalled()
 })
@@ -76,12 +76,12 @@ test('wanted history starts one sync of all collections, which is tried again un
   vi.mocked(resyncAppState).mockRejectedValueOnce(new Error('no answer'))
   await expect(upsertMessage(history(INITIAL_BOOTSTRAP), 'notify')).rejects.toThrow('no answer')
   await vi.advanceTimersByTimeAsync(0)
-  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([['false complete', 'chats'], 0])
+  expect([emitted, core.authState.creds.accountSyncCounter]).toEqual([['false complete', 'chats'], 0])
 
   const keys = { protocolMessage: { appStateSyncKeyShare: { keys: [] } } }
   await upsertMessage({ ...history(RECENT), message: keys }, 'notify')
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ALL_WA_PATCH_NAMES, true)
-  expect(heard).toEqual(['false complete', 'chats'])
+  expect(emitted).toEqual(['false complete', 'chats'])
   expect(core.authState.creds.accountSyncCounter).toBe(1)
 
   await upsertMessage(history(RECENT), 'notify')
@@ -106,7 +106,7 @@ test.each([
   const { upsertMessage } = connect()
   deliverBacklog()
   await upsertMessage(history(syncType), 'notify')
-  expect(heard).toEqual(['chats'])
+  expect(emitted).toEqual(['chats'])
   expect(resyncAppState).not.toHaveBeenCalled()
 })
 
@@ -116,18 +116,18 @@ test('the app learns once that recent history is complete, or that it has stoppe
   await vi.advanceTimersByTimeAsync(100_000)
   await paused.upsertMessage(history(RECENT, { progress: 60 }), 'notify')
   await vi.advanceTimersByTimeAsync(119_999)
-  expect(heard).toEqual([])
+  expect(emitted).toEqual([])
   await vi.advanceTimersByTimeAsync(1)
   await paused.upsertMessage(history(RECENT, { progress: 100 }), 'notify')
-  expect(heard).toEqual(['true paused'])
+  expect(emitted).toEqual(['true paused'])
 
   core = scriptedCore()
-  heard = []
+  emitted = []
   const complete = connect()
   await complete.upsertMessage(history(RECENT), 'notify')
   await complete.upsertMessage(history(RECENT, { progress: 100 }), 'notify')
   await vi.advanceTimersByTimeAsync(120_000)
-  expect(heard).toEqual(['true complete'])
+  expect(emitted).toEqual(['true complete'])
 })
 
 test('collections that wait for a key are fetched when it comes', async () => {
@@ -142,7 +142,7 @@ test('collections that wait for a key are fetched when it comes', async () => {
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular', 'regular_low'], false)
 })
 
-test('an update of the credentials during the initial sync does not make a parked collection be forgotten', async () => {
+test('a collection that lacks its key is still fetched after a credentials update during the initial sync', async () => {
   const { upsertMessage } = connect()
   deliverBacklog()
   vi.mocked(resyncAppState).mockImplementationOnce(async ({ blockedCollections }) => {
@@ -154,7 +154,7 @@ test('an update of the credentials during the initial sync does not make a parke
   expect(resyncAppState).toHaveBeenLastCalledWith(expect.anything(), ['regular'], false)
 })
 
-test.each(['succeeds', 'fails'])('events are held back until slow history %s, too', async outcome => {
+test.each(['succeeds', 'fails'])('events stay buffered until the processing of slow history %s', async outcome => {
   const { upsertMessage, processMessagesWith } = connect()
   processMessagesWith(async () => {
     await delay(1000)
@@ -163,9 +163,9 @@ test.each(['succeeds', 'fails'])('events are held back until slow history %s, to
   deliverBacklog()
   upsertMessage(history(RECENT), 'notify').catch(() => {})
   await vi.advanceTimersByTimeAsync(999)
-  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([[], 0])
+  expect([emitted, core.authState.creds.accountSyncCounter]).toEqual([[], 0])
   await vi.advanceTimersByTimeAsync(1)
-  expect([heard, core.authState.creds.accountSyncCounter]).toEqual([['chats'], 1])
+  expect([emitted, core.authState.creds.accountSyncCounter]).toEqual([['chats'], 1])
 })
 
 test('no timer outlives the socket', async () => {

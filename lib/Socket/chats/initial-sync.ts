@@ -4,20 +4,20 @@ import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
 import type { HistorySet } from '../../Types/events'
 import { startTimeout } from '../../Utils/common/timing'
-import { attempt } from '../core/connection'
+import { reportErrors } from '../core/connection'
 import { emit } from '../emit'
 import type { ChatsState, InitialSync } from './state'
 
 const WAIT_FOR_HISTORY_MS = 20_000
 const { INITIAL_BOOTSTRAP, RECENT } = proto.HistorySync.HistorySyncType
 
-const nothingReported = () => ({ initialBootstrapComplete: false, recentSyncComplete: false })
+const newHistorySyncStatus = () => ({ initialBootstrapComplete: false, recentSyncComplete: false })
 
 export const newInitialSync = (): InitialSync => ({
   syncState: SyncState.Connecting,
   cancelWait: undefined,
   historySyncPausedTimeout: undefined,
-  historySyncStatus: nothingReported(),
+  historySyncStatus: newHistorySyncStatus(),
   deliveredChats: new Map(),
 })
 
@@ -29,7 +29,7 @@ export function awaitInitialSync(chats: ChatsState): void {
 
   initialSync.syncState = SyncState.AwaitingInitialSync
   // Forget statuses emitted for the offline queue, so that later history emits them again
-  initialSync.historySyncStatus = nothingReported()
+  initialSync.historySyncStatus = newHistorySyncStatus()
   clearTimeout(initialSync.historySyncPausedTimeout)
   logger.info('Connection is now AwaitingInitialSync, buffering events')
   core.ev.buffer()
@@ -45,7 +45,7 @@ export function awaitInitialSync(chats: ChatsState): void {
     initialSync.cancelWait = startTimeout(() => {
       logger.warn('Timeout in AwaitingInitialSync, forcing state to Online and flushing buffer')
       goOnline(chats)
-      countSync(chats)
+      incrementSyncCounter(chats)
     }, WAIT_FOR_HISTORY_MS)
   }
 }
@@ -85,11 +85,11 @@ export async function doAppStateSync(chats: ChatsState, historyProcessing?: Prom
   if (initialSync.syncState !== SyncState.Syncing) return
   config.logger.info('App state sync complete, transitioning to Online state and flushing buffer')
   goOnline(chats)
-  countSync(chats)
+  incrementSyncCounter(chats)
 }
 
 /** Any live stanza flushes the buffer, so chats may be emitted before the app-state sync has brought their settings. */
-export function noteDeliveredChats({ initialSync }: ChatsState, { chats }: HistorySet): void {
+export function recordDeliveredChats({ initialSync }: ChatsState, { chats }: HistorySet): void {
   if (initialSync.syncState === SyncState.Online) return
   for (const { id, lastMessageRecvTimestamp } of chats) {
     if (id) initialSync.deliveredChats.set(id, { lastMessageRecvTimestamp })
@@ -109,7 +109,10 @@ export function resumeBlockedCollections(chats: ChatsState, { myAppStateKeyId }:
 }
 
 /** Emits "messaging-history.status" once per sync type: when it is complete, or when recent history has stalled. */
-export function reportHistory(chats: ChatsState, { syncType, progress }: proto.Message.HistorySyncNotification): void {
+export function emitHistoryStatus(
+  chats: ChatsState,
+  { syncType, progress }: proto.Message.HistorySyncNotification,
+): void {
   const { core, initialSync } = chats
   const { historySyncStatus } = initialSync
   if (syncType === INITIAL_BOOTSTRAP && !historySyncStatus.initialBootstrapComplete) {
@@ -152,11 +155,11 @@ function release(chats: ChatsState): void {
 }
 
 function flush({ core }: ChatsState): void {
-  attempt(core, 'delivering events held back for the initial sync', () => core.ev.flush())
+  reportErrors(core, 'delivering events held back for the initial sync', () => core.ev.flush())
 }
 
 /** A non-zero counter lets later connections skip the wait for history. */
-function countSync(chats: ChatsState): void {
+function incrementSyncCounter(chats: ChatsState): void {
   const { accountSyncCounter } = chats.core.authState.creds
   emit(chats.core, 'creds.update', { accountSyncCounter: (accountSyncCounter || 0) + 1 })
 }

@@ -6,7 +6,7 @@ import type { ChatsState } from './state'
  * Stores the pair of every "lid-mapping.update". A sync emits thousands at once: they queue here and not in the store,
  * where the first message to a new contact, whose mapping must be stored too, would wait behind all of them.
  */
-export function keepLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'config'>): void {
+export function persistLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'config'>): void {
   /** A pair leaves it only once it is stored, so a non-empty queue means that a drain is running. */
   const queue: LIDMapping[] = []
   let draining: Promise<void> | undefined
@@ -21,7 +21,7 @@ export function keepLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'con
 
   async function drain(): Promise<void> {
     while (queue.length) {
-      // Once the socket has ended the rest go in one write: their version is stored, so no sync brings them again
+      // Once the socket has ended the rest go in one write: the sync that brought them is committed, and not repeated
       const pairs = queue.slice(0, core.ended.aborted ? queue.length : 1)
       await store(pairs)
       await yieldToEventLoop()

@@ -6,17 +6,23 @@ import { USyncUser } from '../../WAUSync/usync-user'
 import type { CoreSocket } from '../core'
 import type { Querying } from '../query-answered'
 
-type Asking = Pick<CoreSocket, 'executeUSyncQuery'>
+type USyncSocket = Pick<CoreSocket, 'executeUSyncQuery'>
 
 /** The "about" texts of these users. */
-export const fetchStatus = (core: Asking, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
-  askAbout(core, new USyncQuery().withStatusProtocol(), jids)
+export const fetchStatus = (core: USyncSocket, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
+  queryUsers(core, new USyncQuery().withStatusProtocol(), jids)
 
 /** These users' default disappearing-message durations for new chats. */
-export const fetchDisappearingDuration = (core: Asking, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
-  askAbout(core, new USyncQuery().withDisappearingModeProtocol(), jids)
+export const fetchDisappearingDuration = (
+  core: USyncSocket,
+  ...jids: string[]
+): Promise<USyncResultEntry[] | undefined> => queryUsers(core, new USyncQuery().withDisappearingModeProtocol(), jids)
 
-async function askAbout(core: Asking, query: USyncQuery, jids: string[]): Promise<USyncResultEntry[] | undefined> {
+async function queryUsers(
+  core: USyncSocket,
+  query: USyncQuery,
+  jids: string[],
+): Promise<USyncResultEntry[] | undefined> {
   for (const jid of jids) query.withUser(new USyncUser().withId(jid))
   return (await core.executeUSyncQuery(query))?.list
 }

@@ -7,11 +7,11 @@ import type { ChatsState } from './state'
 
 function setUp(me?: { id: string; name?: string }) {
   const core = scriptedCore(me)
-  const heard = vi.fn()
-  core.ev.on('presence.update', heard)
-  core.ev.on('connection.update', heard)
+  const emitted = vi.fn()
+  core.ev.on('presence.update', emitted)
+  core.ev.on('connection.update', emitted)
   const config = { ...DEFAULT_CONNECTION_CONFIG, logger, shouldIgnoreJid: (jid: string) => jid === 'ignored' }
-  return { core, heard, chats: { core, config } as unknown as ChatsState }
+  return { core, emitted, chats: { core, config } as unknown as ChatsState }
 }
 
 const presence = (attrs: BinaryNode['attrs']): BinaryNode => ({ tag: 'presence', attrs })
@@ -22,30 +22,39 @@ const chatState = (tag: string, attrs: BinaryNode['attrs'] = {}): BinaryNode => 
 })
 
 test.each([
-  [presence({ from: '2@lid', type: 'unavailable', last: 'deny' }), { lastKnownPresence: 'unavailable' }],
-  [presence({ from: '2@lid', last: '1700000000' }), { lastKnownPresence: 'available', lastSeen: 1700000000 }],
   [
+    'offline, last seen hidden',
+    presence({ from: '2@lid', type: 'unavailable', last: 'deny' }),
+    { lastKnownPresence: 'unavailable' },
+  ],
+  [
+    'online, last seen given',
+    presence({ from: '2@lid', last: '1700000000' }),
+    { lastKnownPresence: 'available', lastSeen: 1700000000 },
+  ],
+  [
+    'the number online in a group',
     presence({ from: '1@g.us', participant: '2@lid', count: '5' }),
     { lastKnownPresence: 'available', groupOnlineCount: 5 },
   ],
-  [chatState('composing'), { lastKnownPresence: 'composing' }],
-  [chatState('composing', { media: 'audio' }), { lastKnownPresence: 'recording' }],
-  [chatState('paused'), { lastKnownPresence: 'available' }],
-])('hears of %j', (node, state) => {
-  const { heard, chats } = setUp()
+  ['typing', chatState('composing'), { lastKnownPresence: 'composing' }],
+  ['recording', chatState('composing', { media: 'audio' }), { lastKnownPresence: 'recording' }],
+  ['typing paused', chatState('paused'), { lastKnownPresence: 'available' }],
+])('emits a presence update: %s', (_name, node, state) => {
+  const { emitted, chats } = setUp()
   handlePresenceUpdate(chats, node)
-  expect(heard).toHaveBeenCalledExactlyOnceWith({ id: node.attrs.from, presences: { '2@lid': state } })
+  expect(emitted).toHaveBeenCalledExactlyOnceWith({ id: node.attrs.from, presences: { '2@lid': state } })
 })
 
-test('passes over whom the app ignores and what makes no sense', () => {
-  const { heard, chats } = setUp()
+test('emits nothing for an ignored JID or a chat state without content', () => {
+  const { emitted, chats } = setUp()
   handlePresenceUpdate(chats, presence({ from: 'ignored' }))
   handlePresenceUpdate(chats, { tag: 'chatstate', attrs: { from: '2@lid' } })
-  expect(heard).not.toHaveBeenCalled()
+  expect(emitted).not.toHaveBeenCalled()
 })
 
-test('speaks to each chat from the address that belongs there, and to all under its name', async () => {
-  const { core, heard, chats } = setUp()
+test('sends chat states from our LID or PN to suit the chat, and no presence without a name', async () => {
+  const { core, emitted, chats } = setUp()
   await sendPresenceUpdate(chats, 'recording', '2@lid')
   await sendPresenceUpdate(chats, 'paused', '200@s.whatsapp.net')
   expect(core.sent).toEqual([
@@ -63,9 +72,9 @@ test('speaks to each chat from the address that belongs there, and to all under 
   await expect(sendPresenceUpdate(chats, 'composing')).rejects.toThrow('composing')
 
   await sendPresenceUpdate(chats, 'unavailable')
-  expect(heard).toHaveBeenCalledExactlyOnceWith({ isOnline: false })
+  expect(emitted).toHaveBeenCalledExactlyOnceWith({ isOnline: false })
   const nameless = setUp({ id: '100:7@s.whatsapp.net' })
   await sendPresenceUpdate(nameless.chats, 'available')
   expect(nameless.core.sent).toEqual([])
-  expect(nameless.heard).not.toHaveBeenCalled()
+  expect(nameless.emitted).not.toHaveBeenCalled()
 })

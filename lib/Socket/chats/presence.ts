@@ -12,11 +12,11 @@ type PresenceState = Pick<ChatsState, 'core' | 'config'>
 
 /** Sends our global presence ("available", "unavailable"), or a chat state such as "composing" to one chat. */
 export async function sendPresenceUpdate(chats: PresenceState, type: WAPresence, toJid?: string): Promise<void> {
-  if (type === 'available' || type === 'unavailable') await announceOnline(chats, type)
+  if (type === 'available' || type === 'unavailable') await sendGlobalPresence(chats, type)
   else await sendChatState(chats, type, toJid)
 }
 
-async function announceOnline(chats: PresenceState, type: 'available' | 'unavailable'): Promise<void> {
+async function sendGlobalPresence(chats: PresenceState, type: 'available' | 'unavailable'): Promise<void> {
   const { core, config } = chats
   const name = core.authState.creds.me?.name
   if (!name) return config.logger.warn('no name present, ignoring presence update request...')

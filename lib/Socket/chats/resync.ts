@@ -71,7 +71,7 @@ export async function syncCollections(
   const { core, config } = chats
   const resync: Resync = {
     chats,
-    getKey: cached(keyLookupIn(core.authState.keys)),
+    getKey: memoized(keyLookupIn(core.authState.keys)),
     options: untilEnded(config.options, core.ended),
     mutations: new Map(),
     failures: new Map(),
@@ -103,7 +103,7 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
       const data = received.get(collection.name)
       if (!data) throw new StatusError('The reply lacks the collection')
       assertNodeErrorFree(nodes.get(collection.name))
-      await advance(resync, collection, data)
+      await applyReply(resync, collection, data)
       if (!data.hasMorePatches) open.delete(collection)
     } catch (error) {
       if (planRetry(resync.chats, collection, error)) continue
@@ -128,7 +128,7 @@ async function requestNode({ core, config }: ChatsState, collection: OpenCollect
 }
 
 /** Applies one reply's data for a collection. A snapshot is kept even if the patches after it fail. */
-async function advance(resync: Resync, collection: OpenCollection, data: CollectionSyncData): Promise<void> {
+async function applyReply(resync: Resync, collection: OpenCollection, data: CollectionSyncData): Promise<void> {
   const before = collection.state.version
   const startsOver = collection.forceSnapshot && !!data.snapshot
   collection.forceSnapshot = false
@@ -149,7 +149,7 @@ async function applySnapshot(resync: Resync, collection: OpenCollection, snapsho
   if (!decoded.complete && snapshot.records?.length && !Object.keys(decoded.state.indexValueMap).length) {
     throw new StatusError('No record of the snapshot could be read')
   }
-  await keep(resync, collection, decoded)
+  await applyDecoded(resync, collection, decoded)
   logger.info(`restored state of ${name} from snapshot to v${decoded.state.version} with mutations`)
 }
 
@@ -160,11 +160,11 @@ async function applyPatches(resync: Resync, collection: OpenCollection, patches:
   const decoded = await decodePatches(name, patches, state, getKey, options, furthest?.version, logger, verify.patch)
   // Past the new version the missing record would never be resent, and the LT-hash would stay wrong
   if (!decoded.complete) throw new StatusError('Not all of the patches could be read')
-  await keep(resync, collection, decoded)
+  await applyDecoded(resync, collection, decoded)
   logger.info(`synced ${name} to v${decoded.state.version}`)
 }
 
-async function keep({ chats, mutations }: Resync, collection: OpenCollection, decoded: DecodedCollection) {
+async function applyDecoded({ chats, mutations }: Resync, collection: OpenCollection, decoded: DecodedCollection) {
   collection.state = decoded.state
   if (decoded.state.version > (collection.furthest?.version ?? -1)) collection.furthest = decoded.state
   await storeState(chats.core.authState.keys, collection.name, decoded.state)
@@ -201,7 +201,7 @@ function planRetry({ config, blockedCollections }: ChatsState, collection: OpenC
 }
 
 /** Memoises key lookups, including misses and rejections. */
-function cached(getKey: KeyLookup): KeyLookup {
+function memoized(getKey: KeyLookup): KeyLookup {
   const known = new Map<string, ReturnType<KeyLookup>>()
   return id => {
     const key = known.get(id) ?? getKey(id)

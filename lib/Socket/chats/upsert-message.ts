@@ -4,7 +4,7 @@ import type { UpsertType, WAMessage } from '../../Types/message'
 import { normalizeMessageContent } from '../../Utils/records/message-records'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { emit } from '../emit'
-import { doAppStateSync, endWaitForHistory, reportHistory } from './initial-sync'
+import { doAppStateSync, emitHistoryStatus, endWaitForHistory } from './initial-sync'
 import type { ChatsState } from './state'
 
 /** The entry point for every message, received, sent or synthesised: emits "messages.upsert", then processes it. */
@@ -22,14 +22,14 @@ export async function upsertMessage(chats: ChatsState, message: WAMessage, type:
     !!notification &&
     config.shouldSyncHistoryMessage(notification) &&
     PROCESSABLE_HISTORY_TYPES.some(type => type === notification.syncType)
-  if (isWanted) reportHistory(chats, notification)
+  if (isWanted) emitHistoryStatus(chats, notification)
   if (notification) endWaitForHistory(chats, isWanted)
 
   const processing = chats.processMessage(message, { shouldProcessHistoryMsg: isWanted })
   await Promise.all([processing, isWanted && doAppStateSync(chats, processing)])
 
-  const broughtKeys = fromMe && message.message?.protocolMessage?.appStateSyncKeyShare
-  if (broughtKeys && initialSync.syncState === SyncState.Syncing) {
+  const sharesKeys = fromMe && message.message?.protocolMessage?.appStateSyncKeyShare
+  if (sharesKeys && initialSync.syncState === SyncState.Syncing) {
     config.logger.info('App state sync key arrived, triggering app state sync')
     await doAppStateSync(chats)
   }

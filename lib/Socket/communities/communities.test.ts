@@ -51,7 +51,7 @@ interface Case {
 }
 
 const cases: Record<string, Case> = {
-  metadata: {
+  'fetch the metadata': {
     call: () => socket.communityMetadata(JID),
     exchange: [
       [
@@ -96,14 +96,14 @@ const cases: Record<string, Case> = {
       addressingMode: 'lid',
     },
   },
-  'invite information, given as a group': {
+  'fetch invite info, answered with a group': {
     call: () => socket.communityGetInviteInfo('code'),
     exchange: [
       [iq('get', '@g.us', node('invite', { code: 'code' })), node('group', { id: JID }, [node('default_sub_group')])],
     ],
     result: bare,
   },
-  create: {
+  'create a community': {
     call: () => socket.communityCreate('Club'),
     exchange: [
       [
@@ -123,7 +123,7 @@ const cases: Record<string, Case> = {
     ],
     result: expect.objectContaining({ id: JID, subject: 'Club', addressingMode: 'pn' }),
   },
-  'create a group, with a reply that does not name it': {
+  'create a group, which the reply lacks': {
     call: () => socket.communityCreateGroup('Choir', ['2@lid'], JID),
     exchange: [
       [
@@ -136,21 +136,21 @@ const cases: Record<string, Case> = {
     ],
     result: null,
   },
-  leave: {
+  'leave a community': {
     call: () => socket.communityLeave(JID),
     exchange: [[iq('set', '@g.us', within('leave', node('community', { id: JID })))]],
   },
-  link: {
+  'link a group': {
     call: () => socket.communityLinkGroup('5@g.us', JID),
     exchange: [
       [iq('set', JID, within('links', node('link', { link_type: 'sub_group' }, [node('group', { jid: '5@g.us' })])))],
     ],
   },
-  unlink: {
+  'unlink a group': {
     call: () => socket.communityUnlinkGroup('5@g.us', JID),
     exchange: [[iq('set', JID, node('unlink', { unlink_type: 'sub_group' }, [node('group', { jid: '5@g.us' })]))]],
   },
-  'linked groups, asked of one of them': {
+  'fetch the linked groups by the JID of one of them': {
     call: () => socket.communityFetchLinkedGroups('5@g.us'),
     exchange: [
       [metadataOf('5@g.us'), node('group', { id: '5' }, [node('linked_parent', { jid: JID })])],
@@ -207,11 +207,11 @@ const cases: Record<string, Case> = {
       },
     ]),
   ),
-  'join approval': {
+  'require approval for new members': {
     call: () => socket.communityJoinApprovalMode(JID, 'on'),
     exchange: [[iq('set', JID, within('membership_approval_mode', node('community_join', { state: 'on' })))]],
   },
-  'all communities, from their own list': {
+  'fetch all communities, answered with communities': {
     call: () => socket.communityFetchAllParticipating(),
     exchange: [
       [
@@ -222,7 +222,7 @@ const cases: Record<string, Case> = {
     ],
     result: { [JID]: bare },
   },
-  'all communities, from among the groups': {
+  'fetch all communities, answered with groups': {
     call: () => socket.communityFetchAllParticipating(),
     exchange: [
       [participating, within('groups', node('group', { id: '5' }), node('group', { id: '1' }, [node('parent')]))],
@@ -235,16 +235,19 @@ function answerInTurn(exchange: Case['exchange']): void {
   for (const [, ...reply] of exchange) core.answer.mockReturnValueOnce(within('iq', ...reply))
 }
 
-test.each(Object.entries(cases))('%s', async (_name, { call, exchange, result }) => {
-  answerInTurn(exchange)
-  expect(await call()).toStrictEqual(result)
-  expect(core.sent).toEqual(exchange.map(([request]) => request))
+test.each(Object.entries(cases))(
+  'sends the request and parses the reply: %s',
+  async (_name, { call, exchange, result }) => {
+    answerInTurn(exchange)
+    expect(await call()).toStrictEqual(result)
+    expect(core.sent).toEqual(exchange.map(([request]) => request))
 
-  const change = exchange.findIndex(([{ attrs }]) => attrs.type === 'set')
-  if (change < 0) return
-  answerInTurn(exchange.slice(0, change))
-  await expect(call(), 'a change without a reply').rejects.toMatchObject({ output: { statusCode: 408 } })
-})
+    const change = exchange.findIndex(([{ attrs }]) => attrs.type === 'set')
+    if (change < 0) return
+    answerInTurn(exchange.slice(0, change))
+    await expect(call(), 'a change without a reply').rejects.toMatchObject({ output: { statusCode: 408 } })
+  },
+)
 
 test.each([
   'UpdateSubject',
@@ -261,7 +264,7 @@ test.each([
   expect(socket[`community${name}`]).toBe(socket[`group${name}`])
 })
 
-test('without a reply lists are empty, and there is no metadata', async () => {
+test('without a reply lists are empty, and parsing the metadata throws', async () => {
   expect(await socket.communityFetchAllParticipating()).toEqual({})
   core.answer.mockReturnValueOnce(within('iq', node('group', { id: '1' })))
   expect(await socket.communityFetchLinkedGroups(JID)).toEqual({
@@ -272,7 +275,7 @@ test('without a reply lists are empty, and there is no metadata', async () => {
   expect(() => extractCommunityMetadata(undefined)).toThrow('missing <community> node')
 })
 
-test("a community whose record cannot be fetched is null, and the socket's log holds no member", async () => {
+test('creating a community returns null when its metadata cannot be fetched, and logs no members', async () => {
   const [info, error] = [vi.spyOn(logger, 'info'), vi.spyOn(logger, 'error')]
   const created = node('group', { id: '1' }, [node('participant', { jid: '4917000002@s.whatsapp.net' })])
   core.answer.mockReturnValueOnce(within('iq', created))

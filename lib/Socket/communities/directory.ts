@@ -1,7 +1,7 @@
 import type { CommunityMetadata } from '../../Types/community'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Directory, fetchParticipating, metadataRequest, refetchWhenDirty } from '../groups/directory'
+import { type DirectorySocket, fetchParticipating, metadataRequest, refetchWhenDirty } from '../groups/directory'
 import type { Querying } from '../query-answered'
 import { extractCommunityMetadata, readCommunity } from './metadata'
 
@@ -10,10 +10,10 @@ export async function communityMetadata({ query }: Querying, jid: string): Promi
 }
 
 /** Every community that the account is in, by JID. They are emitted as "groups.update" too. */
-export const communityFetchAllParticipating = (socket: Directory): Promise<Record<string, CommunityMetadata>> =>
+export const communityFetchAllParticipating = (socket: DirectorySocket): Promise<Record<string, CommunityMetadata>> =>
   fetchParticipating(socket, readCommunities)
 
-export const onDirtyCommunities = (socket: Directory, stanza: BinaryNode): Promise<void> =>
+export const onDirtyCommunities = (socket: DirectorySocket, stanza: BinaryNode): Promise<void> =>
   refetchWhenDirty(socket, stanza, 'communities', readCommunities)
 
 const readCommunities = (answer: BinaryNode | undefined): CommunityMetadata[] =>

@@ -39,7 +39,7 @@ export interface Connection {
   serverTimeOffsetMs: number
   qrTimer: NodeJS.Timeout | undefined
   /** Events are buffered until the offline queue has been delivered. */
-  holdsBacklog: boolean
+  buffersOfflineQueue: boolean
 }
 
 export const connectionClosed = (cause?: unknown): StatusError =>
@@ -80,7 +80,7 @@ export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name
   })
 
 /** Runs `work`, reporting a synchronous exception instead of throwing it. */
-export function attempt(
+export function reportErrors(
   { onUnexpectedError }: Pick<Connection, 'onUnexpectedError'>,
   context: string,
   work: () => unknown,

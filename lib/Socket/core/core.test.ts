@@ -137,8 +137,9 @@ test.each(['hello', 'finish', 'encrypt/count', 'encrypt/registration', 'passive/
   },
 )
 
-test.each<[string, number, (connection: Connection) => void]>([
+test.each<[string, string, number, (connection: Connection) => void]>([
   [
+    'a 515 stream error',
     'Stream Errored (restart required)',
     515,
     connection => {
@@ -147,12 +148,28 @@ test.each<[string, number, (connection: Connection) => void]>([
       connection.streamError({ code: 515 })
     },
   ],
-  ['Stream Errored (conflict)', 440, connection => connection.streamError({ reason: 'conflict', type: 'replaced' })],
-  ['Stream Errored (conflict)', 401, connection => connection.streamError({ code: 401, reason: 'conflict' })],
-  ['Connection Failure', 403, connection => connection.fail(403)],
-  ['Connection Terminated by Server', 428, connection => connection.send({ tag: 'xmlstreamend', attrs: {} })],
-  ['Connection Terminated', 428, connection => connection.cut()],
   [
+    'a second login',
+    'Stream Errored (conflict)',
+    440,
+    connection => connection.streamError({ reason: 'conflict', type: 'replaced' }),
+  ],
+  [
+    'the removal of the device',
+    'Stream Errored (conflict)',
+    401,
+    connection => connection.streamError({ code: 401, reason: 'conflict' }),
+  ],
+  ['a failure stanza', 'Connection Failure', 403, connection => connection.fail(403)],
+  [
+    'the end of the stream',
+    'Connection Terminated by Server',
+    428,
+    connection => connection.send({ tag: 'xmlstreamend', attrs: {} }),
+  ],
+  ['a lost link', 'Connection Terminated', 428, connection => connection.cut()],
+  [
+    'a close frame on a dying link',
     'Connection Terminated',
     428,
     ({ socket }) => {
@@ -161,7 +178,7 @@ test.each<[string, number, (connection: Connection) => void]>([
       socket.close()
     },
   ],
-])('ends with "%s" (%d), once, and fails what still waits', async (message, statusCode, misbehave) => {
+])('%s ends the socket once with "%s" (%d) and rejects pending waits', async (_, message, statusCode, misbehave) => {
   const { socket, open, closed, updates } = connect(await pair())
   await open
   const waiting = expect(socket.waitForMessage('never', 0)).rejects.toMatchObject({ message: 'Connection Closed' })
@@ -188,8 +205,8 @@ test('ends when the upgrade is refused, or the hello is not written or not answe
     written(Object.assign(new Error('write EPIPE'), { code: 'EPIPE' }))
     return true
   })
-  const unheard = connect(auth)
-  expect(await unheard.closed).toMatchObject({
+  const unwritten = connect(auth)
+  expect(await unwritten.closed).toMatchObject({
     message: 'WebSocket Error (write EPIPE)',
     output: { statusCode: 408 },
   })
@@ -205,7 +222,7 @@ test('ends when the upgrade is refused, or the hello is not written or not answe
 
 test.each([
   ['', 0],
-  [', also when the clock is set back', 3_600_000],
+  [' when the clock is set back', 3_600_000],
 ])('gives up a dead link%s', async (_, setBackMs) => {
   const { socket, open, closed, updates } = connect(await pair())
   await open
@@ -224,7 +241,7 @@ test.each([
 test.each([
   ['its ping is answered', false],
   ['something else arrives', true],
-])('keeps a link that was silent only because the process was stopped, if %s', async (_, isPingLost) => {
+])('keeps a link that was silent only because the process was suspended, if %s', async (_, isPingLost) => {
   const { socket, open } = connect(await pair())
   await open
   vi.setSystemTime(Date.now() + 60_000)
@@ -244,19 +261,19 @@ test.each([
 ])('a link that does not answer is %s', async (_, length, isGivenUp) => {
   const { socket, open } = connect(await pair())
   await open
-  const speak = service.silence('w:p/ping')
+  const unsilence = service.silence('w:p/ping')
   vi.setSystemTime(Date.now() + 60_000)
   await vi.advanceTimersByTimeAsync(30_000)
   const { bytesRead } = socket.ws
   service.connection?.socket.send(Buffer.alloc(length), { fin: false })
   await eventually(() => expect(socket.ws.bytesRead).toBeGreaterThan(bytesRead + length))
   await vi.advanceTimersByTimeAsync(5000)
-  speak()
+  unsilence()
   expect(socket.ended.aborted).toBe(isGivenUp)
   await socket.end()
 })
 
-test('a stanza is judged by its own write, not by its neighbours or the end of the socket', async () => {
+test('an oversized stanza is rejected, and one that is sent just before the end is still delivered', async () => {
   const { socket, open } = connect(await pair())
   await open
   const before = service.received('presence').length
@@ -301,9 +318,9 @@ test('the service may answer before the transport confirms what was sent', async
   await socket.end()
 })
 
-test('the end tells what is still held back and passes handlers that fail or hang', async () => {
+test('the end of the socket emits buffered events, and skips end handlers that throw or hang', async () => {
   const { socket, closed } = connect(newAuth())
-  const told: string[] = []
+  const events: string[] = []
   socket.registerSocketEndHandler(() => {
     throw new Error('a broken handler')
   })
@@ -314,10 +331,10 @@ test('the end tells what is still held back and passes handlers that fail or han
     })
   })
   socket.registerSocketEndHandler(() => {
-    told.push('last handler')
+    events.push('last handler')
   })
-  socket.ev.on('chats.delete', ([id]) => told.push(`${id}`))
-  socket.ev.on('connection.update', ({ connection }) => told.push(`${connection}`))
+  socket.ev.on('chats.delete', ([id]) => events.push(`${id}`))
+  socket.ev.on('connection.update', ({ connection }) => events.push(`${connection}`))
   socket.ev.buffer()
   socket.ev.emit('chats.delete', ['held back'])
 
@@ -325,11 +342,11 @@ test('the end tells what is still held back and passes handlers that fail or han
   await hangs
   await vi.advanceTimersByTimeAsync(5000)
   await Promise.all([ended, closed])
-  expect(told).toEqual(['last handler', 'held back', 'close'])
+  expect(events).toEqual(['last handler', 'held back', 'close'])
   await expectNothingLeft(socket)
 })
 
-test('a wait that the end overtakes, or that begins when it is reported, fails with 428', async () => {
+test('a wait that is pending when the socket ends, or starts in its close event, rejects with 428', async () => {
   const { socket } = connect(newAuth())
   const waits = [socket.waitForSocketOpen().catch(statusCodeOf)]
   socket.ev.on('connection.update', ({ connection }) => {
@@ -339,7 +356,7 @@ test('a wait that the end overtakes, or that begins when it is reported, fails w
   expect(await Promise.all(waits)).toEqual([428, 428])
 })
 
-test('a signed pre-key that the service took with its last word is kept', async () => {
+test('a signed pre-key that the service accepts just before it closes the connection is saved', async () => {
   const auth = await pair()
   const { socket, open, closed } = connect(auth)
   await open
@@ -348,18 +365,18 @@ test('a signed pre-key that the service took with its last word is kept', async 
   expect(auth.creds.signedPreKey.keyId).toBe(2)
 })
 
-test('a broken frame or stanza, or a listener that fails, costs nothing but itself', async () => {
+test('a broken frame or stanza, or a listener that throws, does not stop the stanzas behind it', async () => {
   const { socket, open } = connect(await pair())
-  const heard: string[] = []
+  const emitted: string[] = []
   socket.ws.on('CB:ib,,edge_routing', () => {
     throw new Error('a broken listener')
   })
   socket.ws.on('CB:ib,,edge_routing', async () => {
     throw new Error('a listener that breaks later')
   })
-  socket.ws.on('CB:ib', ({ content }) => heard.push(content[0].tag))
+  socket.ws.on('CB:ib', ({ content }) => emitted.push(content[0].tag))
   await open
-  heard.length = 0
+  emitted.length = 0
 
   const connection = service.connection!
   service.wire.bytesPerMessage = Number.POSITIVE_INFINITY
@@ -369,11 +386,11 @@ test('a broken frame or stanza, or a listener that fails, costs nothing but itse
     connection.send({ tag: 'ib', attrs: {}, content: [{ tag, attrs: {} }] })
   }
   service.wire.bytesPerMessage = undefined
-  await eventually(() => expect(heard).toEqual(['edge_routing', 'last']))
+  await eventually(() => expect(emitted).toEqual(['edge_routing', 'last']))
   await socket.end()
 })
 
-test('a request ends with its answer, an error, its time limit or silence', async () => {
+test('a query returns its reply, or nothing after 60 s, and rejects on an error or its own timeout', async () => {
   const { socket, open } = connect(await pair())
   const ping = () => ({
     tag: 'iq',
@@ -389,7 +406,7 @@ test('a request ends with its answer, an error, its time limit or silence', asyn
   service.refuse('w:p/ping', 404, { text: 'no', times: 1 })
   await expect(socket.query(ping())).rejects.toMatchObject({ message: 'no', output: { statusCode: 500 }, data: 404 })
 
-  const speak = service.silence('w:p/ping')
+  const unsilence = service.silence('w:p/ping')
   const limited = expect(socket.query(ping(), 5000)).rejects.toMatchObject({ output: { statusCode: 408 } })
   const patient = socket.query(ping())
   await vi.advanceTimersByTimeAsync(5000)
@@ -400,7 +417,7 @@ test('a request ends with its answer, an error, its time limit or silence', asyn
     await vi.advanceTimersByTimeAsync(5000)
   }
   expect(await patient).toBeUndefined()
-  speak()
+  unsilence()
 
   const unsendable = { tag: 'iq', attrs: {}, content: 5 as never }
   await expect(socket.query(unsendable)).rejects.toThrow('invalid children')
@@ -450,18 +467,18 @@ test('a fresh pairing is saved before the service hears of it', async () => {
 })
 
 test.each<[string, string, (socket: CoreSocket) => unknown]>([
-  ['is never written', 'Timed Out', socket => stallWrites(socket).then(() => vi.advanceTimersByTimeAsync(20_000))],
-  ['loses its link', 'Connection Closed', () => service.cut('md/link_code_companion_reg')],
-  ['is overtaken by the end', 'Connection Closed', socket => socket.ev.on('creds.update', () => void socket.end())],
+  ['it is never written', 'Timed Out', socket => stallWrites(socket).then(() => vi.advanceTimersByTimeAsync(20_000))],
+  ['the link is lost', 'Connection Closed', () => service.cut('md/link_code_companion_reg')],
+  ['the socket ends', 'Connection Closed', socket => socket.ev.on('creds.update', () => void socket.end())],
   [
-    'is refused, and the stream ended',
+    'the service refuses it and ends the stream',
     'refused',
     () => {
       service.refuse('md/link_code_companion_reg', 429, { times: 1 })
       closeAfterNextStanza()
     },
   ],
-])('a request for a pairing code that %s gives no code and leaves no address', async (_name, message, misbehave) => {
+])('a request for a pairing code leaves no account in the credentials when %s', async (_name, message, misbehave) => {
   const auth = newAuth()
   const { socket, qr, closed } = connect(auth)
   await qr
@@ -471,7 +488,7 @@ test.each<[string, string, (socket: CoreSocket) => unknown]>([
   expect(saved).toEqual(['~', undefined])
 })
 
-test('a pairing code stands unless the service objects, and a linked device asks for none', async () => {
+test('a pairing code is valid unless the service refuses it, and a linked device gets none', async () => {
   const name = 'md/link_code_companion_reg'
   const auth = newAuth()
   const { socket } = connect(auth)
@@ -481,14 +498,14 @@ test('a pairing code stands unless the service objects, and a linked device asks
   await expect(socket.requestPairingCode('491701')).rejects.toThrow('bad number')
   expect(auth.creds.me).toBeUndefined()
 
-  const speak = service.silence(name)
+  const unsilence = service.silence(name)
   const code = socket.requestPairingCode('491701')
   await service.hasReceived(name, service.received(name).length + 1)
   expect(attributeNames(name)).toEqual(['to', 'type', 'id', 'xmlns'])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await code).toMatch(/^[1-9A-HJ-NP-TV-Z]{8}$/)
   expect(auth.creds).toMatchObject({ me: { id: `491701${USER_SERVER_JID}` }, pairingCode: await code })
-  speak()
+  unsilence()
   await socket.end()
 
   // The code was typed wrong, and the caller asks for another one only if this is false
@@ -511,5 +528,38 @@ test('asks which numbers have an account', async () => {
   const answer = await socket.onWhatsApp(`+${host.phone}`, '4900000', host.lid!)
   expect(answer).toEqual([{ jid: host.pn, exists: true }])
   expect(await socket.onWhatsApp(host.lid!)).toEqual([])
+  await socket.end()
+})
+
+test('fetches the restriction on new chats, which it emits, and their quota', async () => {
+  const { socket, open, updates } = connect(await pair())
+  await open
+  /** Replies to the next GraphQL query with `data`. Returns the query. */
+  async function answerQuery(data: object) {
+    const name = 'w:mex/query'
+    service.silence(name, { lost: true, times: 1 })
+    const { attrs, content } = (await service.hasReceived(name, service.received(name).length + 1)).at(-1)!
+    const result = { tag: 'result', attrs: {}, content: Buffer.from(JSON.stringify({ data })) }
+    service.connection?.send({ tag: 'iq', attrs: { id: attrs.id, type: 'result' }, content: [result] })
+    return content
+  }
+  const queryOf = (query_id: string, variables: string) => [
+    { tag: 'query', attrs: { query_id }, content: Buffer.from(`{"variables":${variables}}`) },
+  ]
+
+  const timelock = { is_active: true, time_enforcement_ends: '1700000000' }
+  const reachoutTimeLock = { isActive: true, timeEnforcementEnds: new Date(1.7e12), enforcementType: 'DEFAULT' }
+  expect(
+    await Promise.all([
+      socket.fetchAccountReachoutTimelock(),
+      answerQuery({ xwa2_fetch_account_reachout_timelock: timelock }),
+    ]),
+  ).toEqual([reachoutTimeLock, queryOf('23983697327930364', '{}')])
+  expect(updates.at(-1)).toEqual({ reachoutTimeLock })
+
+  const quota = { total_quota: 100 }
+  expect(
+    await Promise.all([socket.fetchNewChatMessageCap(), answerQuery({ xwa2_message_capping_info: quota })]),
+  ).toEqual([quota, queryOf('24503548349331633', '{"input":{"type":"INDIVIDUAL_NEW_CHAT_MSG"}}')])
   await socket.end()
 })

@@ -7,16 +7,16 @@ import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { attempt, type Connection, connectionClosed, type EndHandler, waitOn } from './connection'
+import { type Connection, connectionClosed, type EndHandler, reportErrors, waitOn } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */
 const KEEP_ALIVE_GRACE_MS = 5000
 /**
- * If more arrives meanwhile, it is part of a long stanza and the link is alive; this much may be a proxy's pings. Over
- * TLS, bytes count only once their record is complete, which has up to 16 kB.
+ * More data than this within the grace period shows that the link is alive and a long stanza is arriving; less may be a
+ * proxy's pings. Over TLS, bytes are counted only once their record is complete, which has up to 16 kB.
  */
-const SIGN_OF_LIFE_BYTES = 1000
+const LIVENESS_BYTES = 1000
 const END_HANDLER_TIMEOUT_MS = 5000
 
 /** Ends the socket. Idempotent: only the first call's error is emitted. */
@@ -31,20 +31,20 @@ export async function end(connection: Connection, error?: Error): Promise<void> 
 
   // Keep the "error" listener: a late transport error without one would crash the process
   for (const name of ws.eventNames()) if (name !== 'error') ws.removeAllListeners(name)
-  attempt(connection, 'closing the repository', () => signalRepository.close())
+  reportErrors(connection, 'closing the repository', () => signalRepository.close())
   await ws.close()
   // Let requests that have just settled emit their "creds.update" while listeners are still attached
   await yieldToEventLoop()
   for (const handler of endHandlers) await runEndHandler(connection, handler, error)
 
-  attempt(connection, 'delivering the last events', () => ev.flush())
+  reportErrors(connection, 'delivering the last events', () => ev.flush())
   emit(connection, 'connection.update', { connection: 'close', lastDisconnect: { error, date: new Date() } })
   ev.removeAllListeners('connection.update')
   ev.destroy()
 }
 
-/** Ends a socket whose link is dead, skipping the closing handshake, which would only time out. */
-export function endLost(connection: Connection, error: Error): Promise<void> {
+/** Ends the socket without the closing handshake, which would only time out on a dead link. */
+export function terminate(connection: Connection, error: Error): Promise<void> {
   connection.ws.terminate()
   return end(connection, error)
 }
@@ -96,8 +96,8 @@ export function startKeepAliveRequest(connection: Connection): void {
 }
 
 /**
- * Pings. A link that was silent for a whole interval is dead only if nothing arrives while the ping waits either:
- * Android may have stopped the process, and then nobody has pinged, and what has arrived is still unread.
+ * Sends a ping. A link that was silent for a whole interval counts as dead only if nothing arrives within the grace
+ * period either: while Android suspends the process, no ping is sent and received data stays unread.
  */
 async function keepAlive(connection: Connection): Promise<void> {
   const { ws, config, logger, ending, lastReceived } = connection
@@ -117,9 +117,9 @@ async function keepAlive(connection: Connection): Promise<void> {
   } catch (error) {
     if (ending.signal.aborted) return
     logger.error({ trace: (error as Error).stack }, 'error in sending keep alive')
-    const isReceiving = connection.lastReceived !== lastReceived || ws.bytesRead - bytesRead > SIGN_OF_LIFE_BYTES
+    const isReceiving = connection.lastReceived !== lastReceived || ws.bytesRead - bytesRead > LIVENESS_BYTES
     if (!isSilent || isReceiving) return
-    await endLost(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
+    await terminate(connection, new StatusError('Connection was lost', { statusCode: DisconnectReason.connectionLost }))
   }
 }
 

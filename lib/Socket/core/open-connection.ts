@@ -11,7 +11,7 @@ import { makeEventBuffer } from '../../Utils/records/event-buffer'
 import type { BinaryNode } from '../../WABinary/types'
 import { WebSocketClient } from '../Client'
 import type { Connection } from './connection'
-import { end, endLost, loginFailure, streamError, webSocketError } from './lifecycle'
+import { end, loginFailure, streamError, terminate, webSocketError } from './lifecycle'
 import { onPairDevice, onPairSuccess } from './pairing'
 import { pnFromLIDUSync } from './queries'
 import { onMessageReceived } from './routing'
@@ -63,7 +63,7 @@ export function openConnection(config: SocketConfig): Connection {
     lastReceived: Date.now(),
     serverTimeOffsetMs: 0,
     qrTimer: undefined,
-    holdsBacklog: false,
+    buffersOfflineQueue: false,
   }
   connection.ws.connect()
   listen(connection)
@@ -77,7 +77,7 @@ function listen(connection: Connection): void {
   const { connectionClosed, multideviceMismatch } = DisconnectReason
 
   ws.on('message', (data: Buffer) => onMessageReceived(connection, data))
-  ws.on('error', (error: Error) => endLost(connection, webSocketError(error)))
+  ws.on('error', (error: Error) => terminate(connection, webSocketError(error)))
   // The reason for the close may be in a stanza that is still being decoded
   ws.on('close', () => connection.reading.then(() => endWith('Connection Terminated', connectionClosed)))
   startSession(connection)
@@ -119,7 +119,7 @@ function warnOfOptions({ logger, printQRInTerminal, shouldSyncHistoryMessage }: 
   if (printQRInTerminal) {
     logger.warn(
       {},
-      '⚠️ The printQRInTerminal option has been deprecated. You will no longer receive QR codes in the terminal ' +
+      '\u26a0\ufe0f The printQRInTerminal option has been deprecated. You will no longer receive QR codes in the terminal ' +
         'automatically. Please listen to the connection.update event yourself and handle the QR your way. You can ' +
         'remove this message by removing this opttion. This message will be removed in a future version.',
     )
@@ -127,7 +127,7 @@ function warnOfOptions({ logger, printQRInTerminal, shouldSyncHistoryMessage }: 
   const isWanted = PROCESSABLE_HISTORY_TYPES.map(syncType => shouldSyncHistoryMessage({ syncType }))
   if (!isWanted.some(Boolean)) {
     logger.warn(
-      '⚠️ DANGER: DISABLING ALL SYNC BY shouldSyncHistoryMsg PREVENTS ZODADEZ FROM ACCESSING INITIAL LID MAPPINGS, ' +
+      '\u26a0\ufe0f DANGER: DISABLING ALL SYNC BY shouldSyncHistoryMsg PREVENTS ZODADEZ FROM ACCESSING INITIAL LID MAPPINGS, ' +
         'LEADING TO INSTABILIY AND SESSION ERRORS',
     )
   }

@@ -58,14 +58,14 @@ const settle = async <T>(work: Promise<T>) => {
   return outcome
 }
 
-describe('the check at login', () => {
+describe('the pre-key check at login', () => {
   const newest = { private: Buffer.of(1), public: Buffer.of(2) }
   test.each([
-    ['an empty stock', 0, true, range(11, 812)],
-    ['a low stock', 5, true, range(11, 5)],
-    ['enough on the server', 6, true, undefined],
-    ['enough, but the newest key is lost here', 6, false, range(11, 5)],
-    ['a count that is none', Number.NaN, true, undefined],
+    ['uploads a full stock when the server has none', 0, true, range(11, 812)],
+    ['uploads a few when the server runs low', 5, true, range(11, 5)],
+    ['uploads none when the server has enough', 6, true, undefined],
+    ['uploads a few when the newest one is missing here', 6, false, range(11, 5)],
+    ['uploads none when the count is not a number', Number.NaN, true, undefined],
   ])('%s', async (_name, value, newestIsStored, uploaded) => {
     Object.assign(connection.creds, { nextPreKeyId: 11, firstUnuploadedPreKeyId: 11 })
     if (newestIsStored) preKeys.set('10', newest)
@@ -76,8 +76,8 @@ describe('the check at login', () => {
   })
 })
 
-describe('an upload', () => {
-  test('is shared, and tried four times, each time with keys that nobody has seen', async () => {
+describe('a pre-key upload', () => {
+  test('is shared by concurrent callers, and tried four times, each time with new keys', async () => {
     onUpload = () => Promise.reject(new Error('refused'))
     const start = Date.now()
     const both = [uploadPreKeys(connection, 2), uploadPreKeys(connection, 7)].map(upload =>
@@ -102,7 +102,7 @@ describe('an upload', () => {
   test.each([
     ['while it waits for another attempt', 500, 5],
     ['while it makes its keys', 0, 0],
-  ])('ends with its socket %s', async (_name, endAfter, stored) => {
+  ])('stops when the socket ends %s', async (_name, endAfter, stored) => {
     onUpload = () => Promise.reject(new Error('refused'))
     const upload = uploadPreKeys(connection)
     upload.catch(() => {})
@@ -115,7 +115,7 @@ describe('an upload', () => {
   })
 })
 
-test('a missing digest is answered with an upload and still reported', async () => {
+test('a digest that the service lacks triggers an upload, and the call still rejects', async () => {
   expect(await settle(digestKeyBundle(connection))).toBe('encrypt/get digest returned no digest node')
   reply = answer({ tag: 'digest', attrs: {} })
   expect(await settle(digestKeyBundle(connection))).toBeUndefined()

@@ -20,7 +20,7 @@ const MAX_UPLOAD_RETRIES = 3
 const uploads = new WeakMap<Connection, Promise<void>>()
 
 /** An "encrypt" IQ. The explicit timeout makes it reject when no reply comes. */
-const ask = (connection: Connection, type: 'get' | 'set', content: BinaryNode) => {
+const queryEncrypt = (connection: Connection, type: 'get' | 'set', content: BinaryNode) => {
   const attrs = { to: USER_SERVER_JID, type, xmlns: 'encrypt' }
   return query(connection, { tag: 'iq', attrs, content: [content] }, UPLOAD_TIMEOUT)
 }
@@ -57,7 +57,7 @@ async function uploadWithRetries(connection: Connection, count: number): Promise
   const { logger, ending } = connection
   for (let retryCount = 0; ; retryCount++) {
     logger.info({ count, retryCount }, 'uploading pre-keys')
-    const request = await takePreKeys(connection, count)
+    const request = await preparePreKeyUpload(connection, count)
     try {
       await query(connection, request, UPLOAD_TIMEOUT)
       return logger.info({ count }, 'uploaded pre-keys successfully')
@@ -73,7 +73,7 @@ async function uploadWithRetries(connection: Connection, count: number): Promise
 }
 
 /** Stores the next pre-keys and returns the IQ that uploads them. */
-function takePreKeys(connection: Connection, count: number): Promise<BinaryNode> {
+function preparePreKeyUpload(connection: Connection, count: number): Promise<BinaryNode> {
   const { creds, keys, logger, ending } = connection
   return keys.transaction(async () => {
     logger.debug({ requestedCount: count }, 'generating pre-keys with requested count')
@@ -121,7 +121,7 @@ export async function uploadPreKeysToServerIfRequired(connection: Connection): P
 
 /** Checks that the server holds this device's key bundle; if not, uploads pre-keys and throws. */
 export async function digestKeyBundle(connection: Connection): Promise<void> {
-  const reply = await ask(connection, 'get', { tag: 'digest', attrs: {} })
+  const reply = await queryEncrypt(connection, 'get', { tag: 'digest', attrs: {} })
   if (getBinaryNodeChild(reply, 'digest')) return
   await uploadPreKeys(connection)
   throw new Error('encrypt/get digest returned no digest node')
@@ -131,6 +131,6 @@ export async function digestKeyBundle(connection: Connection): Promise<void> {
 export async function rotateSignedPreKey(connection: Connection): Promise<void> {
   const { creds } = connection
   const signedPreKey = signedKeyPair(creds.signedIdentityKey, (creds.signedPreKey?.keyId || 0) + 1)
-  await ask(connection, 'set', { tag: 'rotate', attrs: {}, content: [xmppSignedPreKey(signedPreKey)] })
+  await queryEncrypt(connection, 'set', { tag: 'rotate', attrs: {}, content: [xmppSignedPreKey(signedPreKey)] })
   emit(connection, 'creds.update', { signedPreKey })
 }

@@ -59,7 +59,7 @@ export const sendWAMBuffer = (connection: Connection, metrics: Uint8Array): Prom
 /** Fetches the account's restriction on messaging new contacts, and emits it in "connection.update". */
 export async function fetchAccountReachoutTimelock(connection: Connection): Promise<ReachoutTimelock> {
   const path = XWAPaths.xwa2_fetch_account_reachout_timelock
-  const lock = await askGateway<ReachoutTimelockAnswer | null>(connection, {}, QueryIds.REACHOUT_TIMELOCK, path)
+  const lock = await queryGateway<ReachoutTimelockAnswer | null>(connection, {}, QueryIds.REACHOUT_TIMELOCK, path)
   const endsAt = Number(lock?.time_enforcement_ends)
   const reachoutTimeLock = {
     isActive: !!lock?.is_active,
@@ -80,10 +80,10 @@ interface ReachoutTimelockAnswer {
 /** The account's quota of new chats, as the server returns it. */
 export function fetchNewChatMessageCap(connection: Connection): Promise<unknown> {
   const variables = { input: { type: 'INDIVIDUAL_NEW_CHAT_MSG' } }
-  return askGateway(connection, variables, QueryIds.MESSAGE_CAPPING_INFO, XWAPaths.xwa2_message_capping_info)
+  return queryGateway(connection, variables, QueryIds.MESSAGE_CAPPING_INFO, XWAPaths.xwa2_message_capping_info)
 }
 
-const askGateway = <T>(connection: Connection, variables: Record<string, unknown>, queryId: string, path: string) =>
+const queryGateway = <T>(connection: Connection, variables: Record<string, unknown>, queryId: string, path: string) =>
   executeWMexQuery<T>(
     variables,
     queryId,

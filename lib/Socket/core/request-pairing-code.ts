@@ -26,7 +26,7 @@ export async function requestPairingCode(
   const pairingCode = customPairingCode ?? bytesToCrockford(randomBytes(5))
   if (pairingCode.length !== CODE_LENGTH) throw new Error('Custom pairing code must be exactly 8 chars')
 
-  // The request goes out after the handshake, and the wait for an objection must not begin before that
+  // The request goes out after the handshake, and the wait for an error reply must not begin before that
   await connection.handshake
   connection.ending.signal.throwIfAborted()
   if (creds.account) throw new StatusError('This device is linked already', { statusCode: 400 })

@@ -7,7 +7,7 @@ import type { Connection } from './connection'
 import { sendRawMessage } from './requests'
 
 // Windows takes a frame of any length at once, also on a stalled link
-test.skipIf(process.platform === 'win32')('what a stalled link does not take in time never leaves', async () => {
+test.skipIf(process.platform === 'win32')('a frame that times out on a stalled link is never sent', async () => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   await once(server, 'listening')
   const config = { connectTimeoutMs: 300, options: {}, agent: undefined }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { callbackKeys, onMessageReceived } from './routing'
 
-test('announces a stanza by its id, each attribute in order, its first child and its tag', () => {
+test('a stanza is emitted under its id, and under its tag with each attribute and its first child', () => {
   const content = [{ tag: 'pair-device', attrs: {} }]
   expect(callbackKeys({ tag: 'iq', attrs: { id: '5.6-7', type: 'set' }, content })).toEqual([
     'TAG:5.6-7',
@@ -17,7 +17,7 @@ test('announces a stanza by its id, each attribute in order, its first child and
   expect(callbackKeys({ tag: 'success', attrs: {}, content: 'text' })).toEqual(['TAG:', 'CB:success,,', 'CB:success'])
 })
 
-test('the link is paused while much waits to be read, and resumed when all of it is', async () => {
+test('the link is paused while too much data waits to be decoded, and resumed afterwards', async () => {
   const calls: string[] = []
   const reads: (() => void)[] = []
   const connection = {

@@ -6,8 +6,8 @@ import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/gen
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { attempt, type Connection, nextEvent } from './connection'
-import { endLost, startKeepAliveRequest, waitForSocketOpen, webSocketError } from './lifecycle'
+import { type Connection, nextEvent, reportErrors } from './connection'
+import { startKeepAliveRequest, terminate, waitForSocketOpen, webSocketError } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
 
@@ -19,7 +19,7 @@ export function startSession(connection: Connection): void {
   connection.handshake.catch(err => {
     if (connection.ending.signal.aborted) return
     connection.logger.error({ err }, 'error in validating connection')
-    return endLost(connection, err)
+    return terminate(connection, err)
   })
 }
 
@@ -34,9 +34,9 @@ async function validateConnection(connection: Connection): Promise<void> {
 
   const ownStatic = noise.processHandshake(serverHello, creds.noiseKey)
   // `me` alone may be the number for a pairing code that nobody has typed
-  const own = creds.account && creds.me
-  logger.info(own ? 'logging in...' : 'not logged in, attempting registration...')
-  const payload = own ? generateLoginNode(own.id, config) : generateRegistrationNode(creds, config)
+  const me = creds.account && creds.me
+  logger.info(me ? 'logging in...' : 'not logged in, attempting registration...')
+  const payload = me ? generateLoginNode(me.id, config) : generateRegistrationNode(creds, config)
   const clientFinish = { static: ownStatic, payload: noise.encrypt(ClientPayload.encode(payload).finish()) }
 
   // Switch keys in the same tick as the send: the server's next frame already uses the transport keys
@@ -62,7 +62,7 @@ export function announceConnecting(connection: Connection): void {
   if (ending.signal.aborted) return
   if (creds.account) {
     ev.buffer()
-    connection.holdsBacklog = true
+    connection.buffersOfflineQueue = true
   }
   emit(connection, 'connection.update', {
     connection: 'connecting',
@@ -90,12 +90,12 @@ export async function onSuccess(connection: Connection, node: BinaryNode): Promi
 /** Tops up pre-keys, goes active and checks the key bundle. Errors are only logged: the connection opens regardless. */
 async function prepareForMessages(connection: Connection): Promise<void> {
   const { logger, ending } = connection
-  const goOn = (message: string) => (err: unknown) => {
+  const logFailure = (message: string) => (err: unknown) => {
     if (!ending.signal.aborted) logger.warn({ err }, message)
   }
   await uploadPreKeysToServerIfRequired(connection)
-  await sendPassiveIq(connection, 'active').catch(goOn('failed to send initial passive iq'))
-  await digestKeyBundle(connection).catch(goOn('failed to run digest after login'))
+  await sendPassiveIq(connection, 'active').catch(logFailure('failed to send initial passive iq'))
+  await digestKeyBundle(connection).catch(logFailure('failed to run digest after login'))
 }
 
 /** Stores our own PN-LID mapping and migrates our sessions from the PN to the LID. */
@@ -123,8 +123,8 @@ export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   const { logger, ev } = connection
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
   logger.info(`handled ${count} offline messages/notifications`)
-  if (connection.holdsBacklog) {
-    attempt(connection, 'delivering the backlog', () => ev.flush())
+  if (connection.buffersOfflineQueue) {
+    reportErrors(connection, 'delivering the backlog', () => ev.flush())
     logger.trace('flushed events for initial buffer')
   }
   emit(connection, 'connection.update', { receivedPendingNotifications: true })

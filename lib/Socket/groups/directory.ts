@@ -27,28 +27,28 @@ export async function groupCreate(
 export const createRequest = (subject: string, content: BinaryNode[]) =>
   groupRequest('set', GROUP_SERVER_JID, node('create', { subject, key: generateMessageIDV2() }, content))
 
-export type Directory = Pick<ChatsSocket, 'query' | 'ev' | 'cleanDirtyBits' | 'onUnexpectedError'>
+export type DirectorySocket = Pick<ChatsSocket, 'query' | 'ev' | 'cleanDirtyBits' | 'onUnexpectedError'>
 
 /** Reads the groups, or the communities, from the answer to a "participating" request. */
-type ReadListing<Metadata> = (answer: BinaryNode | undefined, socket: Directory) => Metadata[]
+type ReadListing<Metadata> = (answer: BinaryNode | undefined, socket: DirectorySocket) => Metadata[]
 
 /** Every group that the account is in, by JID. They are emitted as "groups.update" too. */
-export const groupFetchAllParticipating = (socket: Directory): Promise<Record<string, GroupMetadata>> =>
+export const groupFetchAllParticipating = (socket: DirectorySocket): Promise<Record<string, GroupMetadata>> =>
   fetchParticipating(socket, readGroups)
 
-export const onDirtyGroups = (socket: Directory, stanza: BinaryNode): Promise<void> =>
+export const onDirtyGroups = (socket: DirectorySocket, stanza: BinaryNode): Promise<void> =>
   refetchWhenDirty(socket, stanza, 'groups', readGroups)
 
 export async function fetchParticipating<Metadata extends GroupMetadata>(
-  socket: Directory,
+  socket: DirectorySocket,
   read: ReadListing<Metadata>,
 ): Promise<Record<string, Metadata>> {
-  return announce(socket, read(await queryParticipating(socket), socket))
+  return emitGroups(socket, read(await queryParticipating(socket), socket))
 }
 
 /** A dirty bit says that something of its type has changed, but not what. */
 export async function refetchWhenDirty(
-  socket: Directory,
+  socket: DirectorySocket,
   stanza: BinaryNode,
   type: 'groups' | 'communities',
   read: ReadListing<GroupMetadata>,
@@ -57,7 +57,7 @@ export async function refetchWhenDirty(
   const answer = await queryParticipating(socket)
   // Without a reply the bit stays set, and the server will report it again
   if (!answer) return
-  announce(socket, read(answer, socket))
+  emitGroups(socket, read(answer, socket))
   await socket.cleanDirtyBits(type)
 }
 
@@ -74,7 +74,10 @@ const readGroups: ReadListing<GroupMetadata> = (answer, socket) =>
     }
   })
 
-function announce<Metadata extends GroupMetadata>(socket: Directory, listing: Metadata[]): Record<string, Metadata> {
+function emitGroups<Metadata extends GroupMetadata>(
+  socket: DirectorySocket,
+  listing: Metadata[],
+): Record<string, Metadata> {
   const byJid = new Map(listing.map(metadata => [metadata.id, metadata]))
   emit(socket, 'groups.update', [...byJid.values()])
   return Object.fromEntries(byJid)

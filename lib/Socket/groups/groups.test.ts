@@ -13,22 +13,105 @@ vi.mock('../core')
 let core: ScriptedCore
 let socket: GroupsSocket
 /** The events emitted so far. */
-let heard: unknown[][]
+let emitted: unknown[][]
 
 beforeEach(() => {
   core = scriptedCore()
   vi.mocked(makeSocket).mockReturnValue(core as never)
   socket = makeGroupsSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
-  heard = []
+  emitted = []
   for (const event of ['messages.update', 'messages.upsert', 'groups.update'] as const) {
-    core.ev.on(event, payload => heard.push([event, payload]))
+    core.ev.on(event, payload => emitted.push([event, payload]))
   }
 })
 
 const answer = (...content: BinaryNode[]) => node('iq', { from: '1@g.us' }, content)
 const silent = { output: { statusCode: 408 } }
 
-test('joins by an invitation message, which is used up then', async () => {
+const inviteCode = node('invite', { code: 'code' })
+const joinRequest = { jid: '2@lid', request_method: 'InviteLink', request_time: '17' }
+
+test.each<[string, () => Promise<unknown>, 'get' | 'set', string, BinaryNode, BinaryNode?, unknown?]>([
+  [
+    'fetch the invite code',
+    () => socket.groupInviteCode('1@g.us'),
+    'get',
+    '1@g.us',
+    node('invite'),
+    inviteCode,
+    'code',
+  ],
+  [
+    'revoke the invite code',
+    () => socket.groupRevokeInvite('1@g.us'),
+    'set',
+    '1@g.us',
+    node('invite'),
+    inviteCode,
+    'code',
+  ],
+  [
+    'fetch the group of an invite code',
+    () => socket.groupGetInviteInfo('code'),
+    'get',
+    '@g.us',
+    inviteCode,
+    node('group', { id: '1', subject: 'Party' }),
+    expect.objectContaining({ id: '1@g.us', subject: 'Party' }),
+  ],
+  [
+    'fetch the pending join requests',
+    () => socket.groupRequestParticipantsList('1@g.us'),
+    'get',
+    '1@g.us',
+    node('membership_approval_requests'),
+    node('membership_approval_requests', {}, [node('membership_approval_request', joinRequest)]),
+    [joinRequest],
+  ],
+  [
+    'approve join requests',
+    () => socket.groupRequestParticipantsUpdate('1@g.us', ['2@lid', '3@lid'], 'approve'),
+    'set',
+    '1@g.us',
+    node('membership_requests_action', {}, [
+      node('approve', {}, [node('participant', { jid: '2@lid' }), node('participant', { jid: '3@lid' })]),
+    ]),
+    node('membership_requests_action', {}, [
+      node('approve', {}, [node('participant', { jid: '2@lid' }), node('participant', { jid: '3@lid', error: '404' })]),
+    ]),
+    [
+      { status: '200', jid: '2@lid' },
+      { status: '404', jid: '3@lid' },
+    ],
+  ],
+  [
+    'let only admins send',
+    () => socket.groupSettingUpdate('1@g.us', 'announcement'),
+    'set',
+    '1@g.us',
+    node('announcement'),
+  ],
+  [
+    'let only admins add members',
+    () => socket.groupMemberAddMode('1@g.us', 'admin_add'),
+    'set',
+    '1@g.us',
+    node('member_add_mode', {}, 'admin_add'),
+  ],
+  [
+    'let admins approve new members',
+    () => socket.groupJoinApprovalMode('1@g.us', 'on'),
+    'set',
+    '1@g.us',
+    node('membership_approval_mode', {}, [node('group_join', { state: 'on' })]),
+  ],
+])('sends the request and parses the reply: %s', async (_name, call, type, to, request, reply, result) => {
+  core.answer.mockReturnValue(reply ? answer(reply) : answer())
+  expect(await call()).toEqual(result)
+  expect(core.sent).toEqual([node('iq', { type, xmlns: 'w:g2', to }, [request])])
+})
+
+test('accepting an invite message joins the group and marks the invite as used', async () => {
   const invite = proto.Message.GroupInviteMessage.create({
     groupJid: '1@g.us',
     inviteCode: 'code',
@@ -38,7 +121,7 @@ test('joins by an invitation message, which is used up then', async () => {
   const key = { remoteJid: '200@s.whatsapp.net', id: 'invite' }
   await expect(socket.groupAcceptInviteV4(key, invite)).rejects.toMatchObject(silent)
   core.ev.flush()
-  expect(heard).toEqual([])
+  expect(emitted).toEqual([])
 
   core.answer.mockReturnValue(answer())
   expect(await socket.groupAcceptInviteV4(key, invite)).toBe('1@g.us')
@@ -52,19 +135,19 @@ test('joins by an invitation message, which is used up then', async () => {
     messageStubType: proto.WebMessageInfo.StubType.GROUP_PARTICIPANT_ADD,
     messageStubParameters: [JSON.stringify(core.user)],
   }
-  expect(heard).toMatchObject([
+  expect(emitted).toMatchObject([
     ['messages.upsert', { messages: [joined], type: 'notify' }],
     ['messages.update', [{ key, update: { message: { groupInviteMessage: used } } }]],
   ])
   expect(invite.inviteCode).toBe('code')
 
-  heard = []
+  emitted = []
   await socket.groupAcceptInviteV4('200@s.whatsapp.net', invite)
   core.ev.flush()
-  expect(heard.map(([event]) => event)).toEqual(['messages.upsert'])
+  expect(emitted.map(([event]) => event)).toEqual(['messages.upsert'])
 })
 
-test('asks for nothing with an invitation that is incomplete, as opposed to one that is used up', async () => {
+test('an incomplete invite rejects without a request, a used one is left to the server to refuse', async () => {
   const usedUp = { groupJid: '1@g.us', inviteCode: '', inviteExpiration: 0 }
   for (const name of Object.keys(usedUp)) {
     const accepting = socket.groupAcceptInviteV4('200@s.whatsapp.net', { ...usedUp, [name]: undefined })
@@ -75,7 +158,7 @@ test('asks for nothing with an invitation that is incomplete, as opposed to one 
   expect(core.sent).toHaveLength(1)
 })
 
-test('nobody has joined, left or changed anything before the service says so', async () => {
+test('joining, leaving and changing a group fail without a reply', async () => {
   await expect(socket.groupAcceptInvite('code')).rejects.toMatchObject(silent)
   await expect(socket.groupLeave('1@g.us')).rejects.toMatchObject(silent)
   await expect(socket.groupParticipantsUpdate('1@g.us', ['2@lid'], 'add')).rejects.toMatchObject(silent)
@@ -83,7 +166,7 @@ test('nobody has joined, left or changed anything before the service says so', a
   expect(await socket.groupRevokeInviteV4('1@g.us', '2@lid')).toBe(false)
 })
 
-test('fetches all groups when the service marks them, and cleans the mark only after an answer', async () => {
+test('refetches all groups when they are dirty, and cleans the bit only after a reply', async () => {
   const mark = (type: string) => core.ws.emit('CB:ib,,dirty', node('ib', {}, [node('dirty', { type })]))
   mark('communities')
   mark('groups')
@@ -94,10 +177,10 @@ test('fetches all groups when the service marks them, and cleans the mark only a
   mark('groups')
   await eventually(() => expect(core.sent).toHaveLength(3))
   expect(core.sent[2]?.content).toEqual([node('clean', { type: 'groups' })])
-  expect(heard).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
+  expect(emitted).toMatchObject([['groups.update', [{ id: '1@g.us' }, { id: '2@g.us' }]]])
 })
 
-test('a new description names the one that it replaces, an empty one removes it', async () => {
+test('a new description carries the id of the previous one, and an empty one removes it', async () => {
   core.answer.mockReturnValue(answer(node('group', { id: '1' }, [node('description', { id: 'old' })])))
   await socket.groupUpdateDescription('1@g.us', 'Há festa')
   await socket.groupUpdateDescription('1@g.us')

@@ -5,7 +5,7 @@ import { extractGroupMetadata } from './metadata'
 
 const answer = (...content: BinaryNode[]) => node('iq', {}, content)
 
-test('reads a group', () => {
+test('parses the metadata of a group', () => {
   const group = node(
     'group',
     { id: '1', addressing_mode: 'lid', subject: 'Party', creator: '2:3@lid', creation: '17' },
@@ -44,9 +44,9 @@ test('reads a group', () => {
 })
 
 test.each<[string, BinaryNode | undefined, string, number]>([
-  ['an error', answer(node('error', { code: '403', text: 'forbidden' })), 'forbidden', 403],
-  ['no group', undefined, 'Invalid group metadata response: missing <group> node', 500],
+  ['an error reply', answer(node('error', { code: '403', text: 'forbidden' })), 'forbidden', 403],
+  ['no reply', undefined, 'Invalid group metadata response: missing <group> node', 500],
   ['a group without an id', answer(node('group')), 'Invalid group metadata response: missing group id', 500],
-])('%s is no group', (_name, reply, message, statusCode) => {
+])('parsing the metadata throws on %s', (_name, reply, message, statusCode) => {
   expect(() => extractGroupMetadata(reply)).toThrow(expect.objectContaining({ message, output: { statusCode } }))
 })

@@ -5,7 +5,7 @@ import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { logger, memoryStore } from '../test-core'
 import { makeGroupsSocket } from './index'
 
-test('a linked device learns about its account and runs a group', async () => {
+test('a linked device fetches its settings, then creates, changes and leaves a group', async () => {
   const service = await startService()
   vi.stubEnv('ZODADEZ_ROOT_KEY', service.rootKey)
   const host = service.addAccount({ phone: '4917000001', name: 'Host' })

@@ -38,7 +38,7 @@ interface GatewayCase {
 }
 
 const gatewayCases: Record<string, GatewayCase> = {
-  create: {
+  'create a newsletter': {
     call: () => socket.newsletterCreate('News', 'Daily'),
     query: ['8823471724422422', 'xwa2_newsletter_create'],
     variables: '"input":{"name":"News","description":"Daily"}',
@@ -67,14 +67,14 @@ const gatewayCases: Record<string, GatewayCase> = {
       mute_state: 'OFF',
     },
   },
-  'create with a name only': {
+  'create a newsletter with a name only': {
     call: () => socket.newsletterCreate('News'),
     query: ['8823471724422422', 'xwa2_newsletter_create'],
     variables: '"input":{"name":"News","description":null}',
     answer: { id: JID, thread_metadata: { description: null, picture: null, creation_time: 'soon' } },
     result: { id: JID },
   },
-  update: {
+  'update several fields': {
     call: () => socket.newsletterUpdate(JID, { description: 'D', name: 'N', settings: { reactions: 'none' } }),
     query: UPDATE,
     variables: `${ID},"updates":{"description":"D","name":"N","settings":null}`,
@@ -99,13 +99,13 @@ const gatewayCases: Record<string, GatewayCase> = {
     query: UPDATE,
     variables: `${ID},"updates":{"picture":"","settings":null}`,
   },
-  subscribers: {
+  'fetch the subscribers': {
     call: () => socket.newsletterSubscribers(JID),
     query: ['9783111038412085', 'xwa2_newsletter_subscribers'],
     variables: ID,
     onlyReads: true,
   },
-  metadata: {
+  'fetch the metadata': {
     call: () => socket.newsletterMetadata('jid', JID),
     query: ['6563316087068696', 'xwa2_newsletter'],
     variables: `"fetch_creation_time":true,"fetch_full_image":true,"fetch_viewer_metadata":true,"input":{"key":"${JID}","type":"JID"}`,
@@ -113,27 +113,27 @@ const gatewayCases: Record<string, GatewayCase> = {
     result: { id: JID },
     onlyReads: true,
   },
-  follow: {
+  'follow a newsletter': {
     call: () => socket.newsletterFollow(JID),
     query: ['24404358912487870', 'xwa2_newsletter_join_v2'],
     variables: ID,
   },
-  unfollow: {
+  'unfollow a newsletter': {
     call: () => socket.newsletterUnfollow(JID),
     query: ['9767147403369991', 'xwa2_newsletter_leave_v2'],
     variables: ID,
   },
-  mute: {
+  'mute a newsletter': {
     call: () => socket.newsletterMute(JID),
     query: ['29766401636284406', 'xwa2_newsletter_mute_v2'],
     variables: ID,
   },
-  unmute: {
+  'unmute a newsletter': {
     call: () => socket.newsletterUnmute(JID),
     query: ['9864994326891137', 'xwa2_newsletter_unmute_v2'],
     variables: ID,
   },
-  'admin count': {
+  'fetch the number of admins': {
     call: () => socket.newsletterAdminCount(JID),
     query: ['7130823597031706', 'xwa2_newsletter_admin'],
     variables: ID,
@@ -147,13 +147,13 @@ const gatewayCases: Record<string, GatewayCase> = {
     variables: `${ID},"user_id":"2@lid"`,
     answer: {},
   },
-  demote: {
+  'demote an admin': {
     call: () => socket.newsletterDemote(JID, '2@lid'),
     query: ['6551828931592903', 'xwa2_newsletter_demote'],
     variables: `${ID},"user_id":"2@lid"`,
     answer: {},
   },
-  delete: {
+  'delete a newsletter': {
     call: () => socket.newsletterDelete(JID),
     query: ['30062808666639665', 'xwa2_newsletter_delete_v2'],
     variables: ID,
@@ -161,21 +161,24 @@ const gatewayCases: Record<string, GatewayCase> = {
   },
 }
 
-test.each(Object.entries(gatewayCases))('%s', async (_name, { call, query, variables, answer, result, onlyReads }) => {
-  const [query_id, path] = query
-  await expect(call()).rejects.toMatchObject(onlyReads ? { output: { statusCode: 400 } } : timedOut)
+test.each(Object.entries(gatewayCases))(
+  'sends the request and parses the reply: %s',
+  async (_name, { call, query, variables, answer, result, onlyReads }) => {
+    const [query_id, path] = query
+    await expect(call()).rejects.toMatchObject(onlyReads ? { output: { statusCode: 400 } } : timedOut)
 
-  const unread = { state: 'ACTIVE' }
-  core.answer.mockReturnValue(gatewayReply({ [path]: answer ?? unread }))
-  expect(await call()).toStrictEqual(answer ? result : unread)
-  expect(core.sent[1]).toEqual(
-    node('iq', { id: 'tag', type: 'get', to: '@s.whatsapp.net', xmlns: 'w:mex' }, [
-      node('query', { query_id }, Buffer.from(`{"variables":{${variables}}}`)),
-    ]),
-  )
-})
+    const unread = { state: 'ACTIVE' }
+    core.answer.mockReturnValue(gatewayReply({ [path]: answer ?? unread }))
+    expect(await call()).toStrictEqual(answer ? result : unread)
+    expect(core.sent[1]).toEqual(
+      node('iq', { id: 'tag', type: 'get', to: '@s.whatsapp.net', xmlns: 'w:mex' }, [
+        node('query', { query_id }, Buffer.from(`{"variables":{${variables}}}`)),
+      ]),
+    )
+  },
+)
 
-test('an answer of null is no count, and no new newsletter', async () => {
+test('a null result gives no admin count, and makes creating a newsletter reject', async () => {
   core.answer.mockReturnValue(gatewayReply({ xwa2_newsletter_admin: null, xwa2_newsletter_create: null }))
   expect(await socket.newsletterAdminCount(JID)).toBeUndefined()
   await expect(socket.newsletterCreate('News')).rejects.toThrow('Failed to newsletter create')
@@ -189,7 +192,7 @@ test.each([
   [{ id: 1, result: {} }, null],
   [JID, null],
   [null, null],
-])('metadata of %j', (answer, metadata) => {
+])('parses the metadata in %j as %j', (answer, metadata) => {
   expect(parseNewsletterMetadata(answer)).toEqual(metadata)
 })
 
@@ -200,33 +203,33 @@ const request = (type: string, child: BinaryNode) =>
 const reply = node('iq', {}, [node('live_updates', { duration: '300' })])
 
 test.each<[string, () => Promise<unknown>, BinaryNode, unknown]>([
-  ['react', () => socket.newsletterReactMessage(JID, '9', '🎉'), reaction({}, { code: '🎉' }), undefined],
+  ['react to a message', () => socket.newsletterReactMessage(JID, '9', '🎉'), reaction({}, { code: '🎉' }), undefined],
   ['remove a reaction', () => socket.newsletterReactMessage(JID, '9', ''), reaction({ edit: '7' }, {}), undefined],
   [
-    'fetch since the beginning',
+    'fetch messages since a time',
     () => socket.newsletterFetchMessages(JID, 5, 0, 0),
     request('get', node('message_updates', { count: '5', since: '0' })),
     reply,
   ],
   [
-    'fetch after a message',
+    'fetch messages after another one',
     () => socket.newsletterFetchMessages(JID, 5, undefined, 9),
     request('get', node('message_updates', { count: '5', after: '9' })),
     reply,
   ],
   [
-    'subscribe',
+    'subscribe to live updates',
     () => socket.subscribeNewsletterUpdates(JID),
     request('set', node('live_updates', {}, [])),
     { duration: '300' },
   ],
-])('%s', async (_name, call, stanza, result) => {
+])('sends the request and parses the reply: %s', async (_name, call, stanza, result) => {
   core.answer.mockReturnValue(reply)
   expect(await call()).toEqual(result)
   expect(core.sent).toEqual([stanza])
 })
 
-test('without a reply nobody has reacted or subscribed, and a fetch is empty', async () => {
+test('without a reply, reacting and subscribing reject, and fetching messages returns undefined', async () => {
   await expect(socket.newsletterReactMessage(JID, '9', '🎉')).rejects.toMatchObject(timedOut)
   await expect(socket.subscribeNewsletterUpdates(JID)).rejects.toMatchObject(timedOut)
   expect(await socket.newsletterFetchMessages(JID, 5)).toBeUndefined()
