@@ -1,16 +1,16 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import type { Readable } from 'node:stream'
 import { Semaphore } from 'async-mutex'
-import { LRUCache } from 'lru-cache'
 import type { HttpHeaders, MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, UrlInfo } from '../../Types/message-content'
-import { delayCancellable, startTimeout } from '../common/timing'
+import { startTimeout } from '../common/timing'
 import { readUpTo } from '../media/http-download'
 import { readPictureHeader } from '../media/picture-header'
 import { isTransient, prepareWAMessageMedia } from '../media/prepare-media-message'
 import { extractImageThumb } from '../media/thumbnails'
 import { fetchPublic, isSameSite } from './public-web'
+import { makeRevalidatingCache } from './revalidating-cache'
 import { readPage } from './web-page'
 
 const THUMBNAIL_WIDTH_PX = 192
@@ -39,74 +39,27 @@ export async function getUrlInfo(
   text: string,
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
 ): Promise<UrlInfo | undefined> {
-  const inTurn = (look: () => ReturnType<typeof previewPage>) =>
+  const load = () => previewPage(text, options)
+  const inTurn = (run: typeof load) =>
     reading.runExclusive(() => {
-      // Not in the shared work: the end of a socket is no failure of the page
+      // Not in the shared load: the end of a socket is no failure of the page
       options.fetchOpts?.signal?.throwIfAborted()
-      return look()
+      return run()
     })
-  const make = () => previewPage(text, options)
-  if (options.uploadImage) return inTurn(make)
-
-  const id = `page ${options.thumbnailWidth} ${text}`
-  const last = recent.get(id) as Look<UrlInfo | undefined> | undefined
-  if (last && !isDue(last)) return last.result
-  const look = inTurn(() => shareRecent(id, make, isComplete))
-  if (!last) return look
-  const { delay, cancel } = delayCancellable(SECOND_LOOK_MS)
-  return Promise.race([look, delay.then(() => last.result)]).finally(cancel)
+  return options.uploadImage ? inTurn(load) : previews.get(`${options.thumbnailWidth} ${text}`, load, inTurn)
 }
 
-/** A failure may be transient (a 503, a missing picture). A picture that is too large or can't be decoded is `undefined`. */
-const isComplete = (info: UrlInfo | undefined) => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info)
+const MAX_LOAD_MS = TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
 
-const COMPLETE_TTL_MS = 10 * 60_000
-/** A failure is cached for this many times as long as it took, to go on with while one caller looks again. */
-const FAILURE_TTL_FACTOR = 20
-
-interface Look<T> {
-  result: Promise<T>
-  /** When one caller looks again. Until they have a result, the others go on with this one. */
-  dueAt: number
-}
-/** After this time that caller goes on too, or a dead page would hold up a host who orders for one guest at a time. */
-const SECOND_LOOK_MS = 1000
-
-/** Recent previews and thumbnails, pending ones too. Guests get the same link, or pages that share a picture. */
-const recent = new LRUCache<string, Look<unknown>>({ max: 64, ttl: COMPLETE_TTL_MS })
-
-const isDue = (look: Look<unknown>) => performance.now() >= look.dueAt
-
-function shareRecent<T>(id: string, make: () => Promise<T>, isLasting = (_: T) => true): Promise<T> {
-  const last = recent.get(id) as Look<T> | undefined
-  if (last && !isDue(last)) return last.result
-  const startedAt = performance.now()
-  const made = make()
-  // A second look that finds nothing takes nothing away
-  const result = last
-    ? made.then(
-        value => (value || isLasting(value) ? value : last.result),
-        () => last.result,
-      )
-    : made
-  const look = { result: last?.result ?? result, dueAt: Number.POSITIVE_INFINITY }
-  recent.set(id, look)
-  const settle = (isFailure: boolean) => {
-    look.result = result
-    if (!isFailure) return
-    const now = performance.now()
-    // When Android has stopped the process meanwhile, it seems to have taken longer than the limits
-    const tookMs = Math.min(now - startedAt, TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS)
-    look.dueAt = now + tookMs
-    // 0 would keep it for good
-    recent.set(id, look, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })
-  }
-  result.then(
-    value => settle(!isLasting(value)),
-    () => settle(true),
-  )
-  return result
-}
+/** Guests get the same link, or pages that share a picture. */
+const previews = makeRevalidatingCache<UrlInfo | undefined>({
+  // A picture that is too large or can't be decoded is `undefined`, one that failed is absent
+  isComplete: info => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info),
+  maxLoadMs: MAX_LOAD_MS,
+  // Or a dead page would hold up a host who orders for one guest at a time
+  maxRevalidationWaitMs: 1000,
+})
+const thumbnails = makeRevalidatingCache<Uint8Array | undefined>({ maxLoadMs: MAX_LOAD_MS })
 
 async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const limit = new AbortController()
@@ -146,7 +99,7 @@ async function previewPage(
     logger?.debug({ err: (error as Error).stack, url: address.origin }, 'error in generating thumbnail')
   }
   try {
-    info.jpegThumbnail = await shareRecent(`picture ${thumbnailWidth} ${image}`, async () => {
+    info.jpegThumbnail = await thumbnails.get(`${thumbnailWidth} ${image}`, async () => {
       const bytes = await fetchPicture(image, headers)
       return makeThumbnail(bytes, thumbnailWidth).catch(error => {
         if (isTransient(error)) throw error
