@@ -49,7 +49,7 @@ const answer: RequestListener = (request, response) => {
   else if (typeof page === 'string') response.writeHead(200, ZIPPED_PAGE).end(gzipSync(page))
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
-  else if (path === '/slow.png') sendSlowPicture = () => response.end(picture)
+  else if (path.startsWith('/slow.png')) sendSlowPicture = () => response.end(picture)
   else if (path.startsWith('/huge.png')) response.write(picture)
   else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
@@ -183,6 +183,28 @@ it.each([
   expect(await look('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
   await vi.advanceTimersByTimeAsync(2)
   vi.useRealTimers()
+})
+
+it('waits at most a second for the revalidation of a shared picture that stalled', async () => {
+  pages = {}
+  for (const page of ['/guest1', '/guest2', '/guest3'])
+    pages[page] = '<title>Party</title><meta property=og:image content=slow.png?shared>'
+  const look = async (page: string, ms: number) => {
+    requests = []
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const card = getUrlInfo(site + page)
+    await passDuring('/slow.png?shared', ms, ms)
+    expect(await card).not.toHaveProperty('jpegThumbnail')
+  }
+  await look('/guest1', 10_000)
+  await wait(12_000)
+  await look('/guest2', 1000)
+
+  sendSlowPicture()
+  const arrived = async () => expect(await getUrlInfo(`${site}/guest2`)).toHaveProperty('jpegThumbnail')
+  await vi.waitFor(arrived, 60_000)
+  expect(await getUrlInfo(`${site}/guest3`)).toHaveProperty('jpegThumbnail')
+  expect(requests).toEqual(['/guest2', '/slow.png?shared', '/guest3'])
 })
 
 it.each([

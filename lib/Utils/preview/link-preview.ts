@@ -39,8 +39,8 @@ export async function getUrlInfo(
   text: string,
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
 ): Promise<UrlInfo | undefined> {
-  const load = () => previewPage(text, options)
-  const inTurn = (run: typeof load) =>
+  const load = (onPartial?: (partial: UrlInfo) => void) => previewPage(text, options, onPartial)
+  const inTurn = (run: () => ReturnType<typeof load>) =>
     reading.runExclusive(() => {
       // Not in the shared load: the end of a socket is no failure of the page
       options.fetchOpts?.signal?.throwIfAborted()
@@ -56,8 +56,8 @@ const previews = makeRevalidatingCache<UrlInfo | undefined>({
   // A picture that is too large or can't be decoded is `undefined`, one that failed is absent
   isComplete: info => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info),
   maxLoadMs: MAX_LOAD_MS,
-  // Or a dead page would hold up a host who orders for one guest at a time
-  maxRevalidationWaitMs: 1000,
+  // Or a dead page or picture would hold up a host who orders for one guest at a time
+  maxWaitMs: 1000,
 })
 const thumbnails = makeRevalidatingCache<Uint8Array | undefined>({ maxLoadMs: MAX_LOAD_MS })
 
@@ -74,6 +74,7 @@ async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<
 async function previewPage(
   text: string,
   { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
+  onPartial?: (partial: UrlInfo) => void,
 ): Promise<UrlInfo | undefined> {
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
   const read = async (body: Readable, { 'content-type': type = '' }: IncomingHttpHeaders) =>
@@ -98,8 +99,11 @@ async function previewPage(
     // Only the origin: the full URL is message text, and must not be logged
     logger?.debug({ err: (error as Error).stack, url: address.origin }, 'error in generating thumbnail')
   }
+  const key = `${thumbnailWidth} ${image}`
+  // The first look may take its time, a revalidation may not hold up the card
+  if (thumbnails.isStale(key)) onPartial?.({ ...info })
   try {
-    info.jpegThumbnail = await thumbnails.get(`${thumbnailWidth} ${image}`, async () => {
+    info.jpegThumbnail = await thumbnails.get(key, async () => {
       const bytes = await fetchPicture(image, headers)
       return makeThumbnail(bytes, thumbnailWidth).catch(error => {
         if (isTransient(error)) throw error

@@ -17,13 +17,18 @@ interface CacheOptions<T> {
   isComplete?: (result: T) => boolean
   /** No load takes longer, unless Android stops the process meanwhile. */
   maxLoadMs: number
-  /** How long the caller that revalidates waits before it is served the stale result too. */
-  maxRevalidationWaitMs?: number
+  /** After this time callers are served a stale or partial result, if there is one. By default they await the load. */
+  maxWaitMs?: number
 }
+
+/** Calls `onPartial` with a result to serve if the rest of the load takes longer than `maxWaitMs`. */
+type Load<T> = (onPartial: (partial: T) => void) => Promise<T>
 
 export interface RevalidatingCache<T> {
   /** `schedule` may delay the load until there is capacity for it. Cached results don't wait for that. */
-  get(key: string, load: () => Promise<T>, schedule?: (load: () => Promise<T>) => Promise<T>): Promise<T>
+  get(key: string, load: Load<T>, schedule?: (run: () => Promise<T>) => Promise<T>): Promise<T>
+  /** True if the next `get` revalidates. */
+  isStale(key: string): boolean
 }
 
 /**
@@ -34,18 +39,24 @@ export interface RevalidatingCache<T> {
 export function makeRevalidatingCache<T>({
   isComplete = () => true,
   maxLoadMs,
-  maxRevalidationWaitMs,
+  maxWaitMs,
 }: CacheOptions<T>): RevalidatingCache<T> {
   const entries = new LRUCache<string, Entry<T>>({ max: 64, ttl: COMPLETE_TTL_MS })
   const isStale = (entry: Entry<T>) => performance.now() >= entry.staleAt
 
-  function revalidate(key: string, load: () => Promise<T>): Promise<T> {
+  function revalidate(key: string, load: Load<T>): Promise<T> {
     const last = entries.get(key)
     // Another caller may have loaded it while this one was scheduled
     if (last && !isStale(last)) return last.result
 
     const startedAt = performance.now()
-    const loaded = load()
+    let servePartial = (_: T) => {}
+    const partial = new Promise<T>(resolve => {
+      servePartial = resolve
+    })
+    const loaded = load(result => {
+      if (maxWaitMs) setTimeout(servePartial, maxWaitMs, result)
+    })
     // A failed revalidation keeps the stale result
     const fresh = last
       ? loaded.then(
@@ -53,7 +64,8 @@ export function makeRevalidatingCache<T>({
           () => last.result,
         )
       : loaded
-    const entry = { result: last?.result ?? fresh, staleAt: Number.POSITIVE_INFINITY }
+    const served = Promise.race([fresh, partial])
+    const entry = { result: last?.result ?? served, staleAt: Number.POSITIVE_INFINITY }
     entries.set(key, entry)
     const settle = (isFailure: boolean) => {
       entry.result = fresh
@@ -68,7 +80,7 @@ export function makeRevalidatingCache<T>({
       result => settle(!isComplete(result)),
       () => settle(true),
     )
-    return fresh
+    return served
   }
 
   return {
@@ -76,9 +88,13 @@ export function makeRevalidatingCache<T>({
       const cached = entries.get(key)
       if (cached && !isStale(cached)) return cached.result
       const fresh = schedule(() => revalidate(key, load))
-      if (!cached || !maxRevalidationWaitMs) return fresh
-      const { delay, cancel } = delayCancellable(maxRevalidationWaitMs)
+      if (!cached || !maxWaitMs) return fresh
+      const { delay, cancel } = delayCancellable(maxWaitMs)
       return Promise.race([fresh, delay.then(() => cached.result)]).finally(cancel)
+    },
+    isStale(key) {
+      const cached = entries.get(key)
+      return !!cached && isStale(cached)
     },
   }
 }
