@@ -290,12 +290,23 @@ it('reads a page that arrived while Android had stopped the process', async () =
   expect(await getUrlInfo(`${site}/stopped`, { fetchOpts: { timeout: 1100 } })).toMatchObject({ title: 'Party' })
 })
 
-it('reaches nothing on this device or beside it', async () => {
+it('blocks private addresses and local files (SSRF)', async () => {
   const uploadImage = vi.fn(async () => ({ directPath: '/v/1' }))
-  const local = `https://localhost:${portOf(secure)}/picture.png`
-  const pictures = [`file://${import.meta.filename}`, import.meta.filename, 'http://127.0.0.2/', 'http://[::1]/']
-  pages = { '/redirect': { location: 'https://127.0.0.2/picture.png' } }
-  for (const [number, image] of [...pictures, 'redirect'].entries()) {
+  pages = {
+    '/old': { location: '/new' },
+    '/new': '<title>Page</title><meta property=og:image content=old.png>',
+    '/old.png': { location: '/picture.png' },
+  }
+  const path = ['/old', '/new', '/old.png', '/picture.png']
+  for (let allowed = 0; allowed <= path.length; allowed++) {
+    requests = []
+    const isPublic = vi.spyOn(internet, 'has').mockImplementation(() => requests.length < allowed)
+    await getUrlInfo(`${site}/old`, { thumbnailWidth: 100 + allowed }).catch(() => {})
+    isPublic.mockRestore()
+    expect(requests).toEqual(path.slice(0, allowed))
+  }
+
+  for (const [number, image] of [`file://${import.meta.filename}`, import.meta.filename].entries()) {
     pages[`/page${number}`] = `<title>Page</title><meta property="og:image" content="${image}">`
     expect(await getUrlInfo(`${site}/page${number}`)).not.toHaveProperty('jpegThumbnail')
     await getUrlInfo(`${site}/page${number}`, { uploadImage }).catch(() => {})
@@ -304,7 +315,9 @@ it('reaches nothing on this device or beside it', async () => {
 
   internet.clear()
   requests = []
-  for (const url of [`${site}/page`, `http://2130706433:${portOf(plain)}/page`, local, 'localhost']) {
+  const hosts = ['127.0.0.1', '2130706433', '[::ffff:127.0.0.1]', 'localhost']
+  const urls = hosts.map(host => `http://${host}:${portOf(plain)}/page`)
+  for (const url of [...urls, `https://localhost:${portOf(secure)}/picture.png`, 'localhost']) {
     await expect(getUrlInfo(url)).rejects.toThrow('not on the open internet')
   }
   expect(requests).toEqual([])
