@@ -87,7 +87,7 @@ it('uploads to the first host, with a credential and a token in the address', as
 
 it.each<[string, Host['fault']]>([
   ['answers with an error', 'error'],
-  ['takes nothing in', 'stall'],
+  ['stalls', 'stall'],
   ['redirects to http', { redirectTo: `http://${second.hostname}` }],
   ['redirects in a circle', { redirectTo: `https://${first.hostname}` }],
 ])('goes on to the next host when one %s', async (_, fault) => {
@@ -100,7 +100,7 @@ it.each<[string, Host['fault']]>([
 it.each([
   ['stall', 1],
   ['error', 2],
-] as const)('after a %s, asks that host %i times for two files', async (fault, times) => {
+] as const)('tries a host with the fault "%s" %i time(s) for two files', async (fault, times) => {
   first.fault = fault
   const send = makeSend()
   await upload({}, send)
@@ -117,7 +117,7 @@ it('still tries a host that has stalled, when the other one fails', async () => 
   expect((await upload({}, send)).host).toBe(first.hostname)
 })
 
-it('fails the files that wait behind one that stalls on every host, but none ordered once they are back', async () => {
+it('when every host stalls, fails the uploads that were queued by then, but no later ones', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const upload = makeSend()
@@ -145,7 +145,7 @@ it('fails the files that wait behind one that stalls on every host, but none ord
   expect(await Promise.all([morePatient, later])).toEqual(['arrived', 'arrived'])
 })
 
-it('uploads through a dispatcher of fetch as well', async () => {
+it('uploads through a fetch dispatcher', async () => {
   const options = { fetchAgent: fetchDispatcher() as never }
   expect((await upload(options)).host).toBe(first.hostname)
   for (const fault of ['error', 'stall', { redirectTo: `http://${second.hostname}` }] as const) {
@@ -171,7 +171,7 @@ it('asks for a new credential when a host refuses the old one', async () => {
   expect(refreshMediaConn.mock.calls).toEqual([[false], [true]])
 })
 
-it('keeps the connection when the host answers before the file is closed', async () => {
+it('reuses the connection when the host answers before the local file is closed', async () => {
   const closing = vi.spyOn(fs, 'close').mockImplementation(() => {})
   onTestFinished(() => {
     for (const [file] of closing.mock.calls) fs.closeSync(file)
@@ -257,7 +257,7 @@ it.each<[string, number[], (arrived: number) => number, object]>([
   expect(await uploadSlowly(sizes, speed)).toMatchObject({ failed: 0, posts: sizes.length, ...more })
 })
 
-it('leaves a host that has stopped', async () => {
+it('gives up an upload that makes no progress', async () => {
   const { failed, seconds } = await uploadSlowly(pictures(1), () => 0)
   expect(failed).toBe(1)
   expect(seconds).toBeLessThan(100)

@@ -100,7 +100,7 @@ it('tells title, description and picture of a page', async () => {
   expect((await Jimp.read(Buffer.from(fine!.jpegThumbnail!))).width).toBe(32)
 })
 
-it('looks once for all guests, at their page and at a picture that their pages share', async () => {
+it('fetches a page once for concurrent guests, and a picture once for all pages that share it', async () => {
   pages = {}
   for (const guest of ['/ann', '/bob'])
     pages[guest] = '<title>Party</title><meta property=og:image content=picture.png>'
@@ -110,7 +110,7 @@ it('looks once for all guests, at their page and at a picture that their pages s
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
-it('keeps a preview for minutes, also without a picture that is too large or cannot be decoded', async () => {
+it('keeps a preview for minutes, even if its picture is too large or cannot be decoded', async () => {
   const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
   pages = {
     '/whole': withPicture('picture.png'),
@@ -134,7 +134,7 @@ it.each([
   ['lacks its picture', '/late', LATE],
   ['is down', '/down', undefined],
   ['breaks off', '/cut', undefined],
-])('asks a page that %s again after as long as that took, for one guest', async (_, path, page) => {
+])('serves the stale result while one caller revalidates a page that %s', async (_, path, page) => {
   pages = page ? { [path]: page } : {}
   const look = () => getUrlInfo(site + path).catch(() => {})
   const without = await look()
@@ -155,7 +155,7 @@ it.each([
   expect(await look()).toEqual(card)
 })
 
-it('keeps the card that it has when a second look finds none', async () => {
+it('keeps the stale preview when its revalidation fails', async () => {
   pages = { '/gone': '<title>Party</title><meta property=og:image content=gone.png>' }
   const look = () => getUrlInfo(`${site}/gone`)
   const card = await look()
@@ -167,9 +167,9 @@ it('keeps the card that it has when a second look finds none', async () => {
 })
 
 it.each([
-  ['only once for a picture that is too large for the link', 7999, undefined],
-  ['again for a picture that had stopped arriving', 8000, expect.any(Buffer)],
-])('asks %s', async (_, silentMs, jpegThumbnail) => {
+  ['does not retry a picture that is too large for a slow connection', 7999, undefined],
+  ['retries a picture that stalled', 8000, expect.any(Buffer)],
+])('%s', async (_, silentMs, jpegThumbnail) => {
   const path = `/huge.png?${silentMs}`
   const look = (picture: string) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -208,9 +208,9 @@ it('waits at most a second for the revalidation of a shared picture that stalled
 })
 
 it.each([
-  ['a preview of ten minutes ago', '<title>Old</title>', 601_000],
-  ['a failure that is twenty times as old as it took', undefined, 21_000],
-])('gives no guest %s, while one looks again', async (_, page, age) => {
+  ['a preview that is older than ten minutes', '<title>Old</title>', 601_000],
+  ['a failure that is older than twenty times its duration', undefined, 21_000],
+])('loads a page again instead of serving %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
   const look = () => getUrlInfo(site + path)
@@ -221,7 +221,7 @@ it.each([
   expect(requests).toHaveLength(2)
 })
 
-it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {
+it('fetches a page for an open socket after a closed one has requested it', async () => {
   pages = { '/shared': '<title>Party</title>' }
   const ask = (signal?: AbortSignal) => getUrlInfo(`${site}/shared`, { fetchOpts: { signal } })
   const [ended, live] = await Promise.allSettled([ask(AbortSignal.abort(new Error('Connection Closed'))), ask()])
@@ -229,20 +229,20 @@ it('looks for a guest whose socket lives, whatever socket was first to ask', asy
   expect(live).toMatchObject({ value: { title: 'Party' } })
 })
 
-it('goes without a picture that is not there, unless it was to be sent by itself', async () => {
+it('omits a missing picture from the preview, but fails if it was to be uploaded', async () => {
   pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
   const url = `${site}/lost`
   expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })
   await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
 })
 
-it('sends headers that are given as pairs, beside those that sites want to see', async () => {
+it('adds custom headers, given as pairs, to the default ones', async () => {
   await getUrlInfo(`${site}/in-hebrew`, { fetchOpts: { headers: [['Accept-Language', 'he']] } })
   const wanted = { accept: '*/*', 'user-agent': expect.stringContaining('like Twitterbot') }
   expect(lastHeaders).toMatchObject({ 'accept-language': 'he', ...wanted })
 })
 
-it('follows a page within its site, and never off https', async () => {
+it('follows redirects of a page only within its site, and never from https to http', async () => {
   const unsafe = secureSite.replace('https', 'http')
   pages = {
     '/older': { location: '/old' },
