@@ -13,7 +13,7 @@ it('overlaps uploads while they are quick, and sends one at a time after a slow 
     const upload = async (ms: number) => {
       const atOnce = uplink.bytesInFlight() / SIZE
       await delay(ms)
-      uplink.noteArrival(SIZE, ms)
+      uplink.adjustWindow(SIZE, ms)
       return atOnce
     }
     const all = Promise.all(durations.map(ms => uplink.run(SIZE, () => upload(ms))))

@@ -31,7 +31,7 @@ const wait = (ms: number) => {
 let lastHeaders: IncomingHttpHeaders = {}
 let sendSlowPicture = () => {}
 /** Lets time pass once a picture has been asked for, and what the server says at once has arrived. */
-const passDuring = async (path: string, ms: number, silentMs = 0) => {
+const advanceDuring = async (path: string, ms: number, silentMs = 0) => {
   while (!requests.includes(path)) await yieldToEventLoop()
   for (let turn = 0; turn < 100; turn++) await yieldToEventLoop()
   clock += silentMs
@@ -104,8 +104,8 @@ it('fetches a page once for concurrent guests, and a picture once for all pages 
   pages = {}
   for (const guest of ['/ann', '/bob'])
     pages[guest] = '<title>Party</title><meta property=og:image content=picture.png>'
-  const look = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
-  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(look))
+  const load = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
+  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(load))
   expect(previews.every(preview => preview?.jpegThumbnail?.length)).toBe(true)
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
@@ -120,12 +120,12 @@ it('keeps a preview for minutes, even if its picture is too large or cannot be d
     '/large': withPicture('large.png'),
     '/large.png': picture.toString('latin1').padEnd(5 * 1024 * 1024),
   }
-  const look = () => Promise.all(['/whole', '/undecodable', '/unknown', '/large'].map(page => getUrlInfo(site + page)))
-  const previews = await look()
+  const load = () => Promise.all(['/whole', '/undecodable', '/unknown', '/large'].map(page => getUrlInfo(site + page)))
+  const previews = await load()
   expect(previews.map(preview => !!preview?.jpegThumbnail)).toEqual([true, false, false, false])
   requests = []
   await wait(9 * 60_000)
-  expect(await look()).toEqual(previews)
+  expect(await load()).toEqual(previews)
   expect(requests).toEqual([])
 })
 
@@ -136,33 +136,33 @@ it.each([
   ['breaks off', '/cut', undefined],
 ])('serves the stale result while one caller revalidates a page that %s', async (_, path, page) => {
   pages = page ? { [path]: page } : {}
-  const look = () => getUrlInfo(site + path).catch(() => {})
-  const without = await look()
+  const load = () => getUrlInfo(site + path).catch(() => {})
+  const without = await load()
   const tookMs = 1000 * requests.length
   requests = []
   await wait(0.9 * tookMs)
-  await look()
+  await load()
   expect(requests).toEqual([])
   await wait(0.2 * tookMs)
   pages = { [path]: LATE, '/late.png': { location: '/picture.png' } }
   // On a busy machine the picture may take longer than anybody waits for it
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const [card, meanwhile] = await Promise.all([look(), look()])
+  const [preview, meanwhile] = await Promise.all([load(), load()])
   await vi.advanceTimersByTimeAsync(2)
   vi.useRealTimers()
-  expect(card).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
+  expect(preview).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
   expect(meanwhile).toEqual(without)
-  expect(await look()).toEqual(card)
+  expect(await load()).toEqual(preview)
 })
 
 it('keeps the stale preview when its revalidation fails', async () => {
   pages = { '/gone': '<title>Party</title><meta property=og:image content=gone.png>' }
-  const look = () => getUrlInfo(`${site}/gone`)
-  const card = await look()
+  const load = () => getUrlInfo(`${site}/gone`)
+  const preview = await load()
   await wait(1000 * requests.length)
   pages = {}
-  expect(await look()).toEqual(card)
-  expect(await look()).toEqual(card)
+  expect(await load()).toEqual(preview)
+  expect(await load()).toEqual(preview)
   expect(requests).toEqual(['/gone', '/gone.png', '/gone'])
 })
 
@@ -171,16 +171,16 @@ it.each([
   ['retries a picture that stalled', 8000, expect.any(Buffer)],
 ])('%s', async (_, silentMs, jpegThumbnail) => {
   const path = `/huge.png?${silentMs}`
-  const look = (picture: string) => {
+  const load = (picture: string) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     pages = { [`/${silentMs}`]: `<title>Party</title><meta property=og:image content=${picture}>` }
     return getUrlInfo(`${site}/${silentMs}`)
   }
-  const card = look(path)
-  await passDuring(path, 10_000, silentMs)
-  expect(await card).toMatchObject({ title: 'Party' })
+  const preview = load(path)
+  await advanceDuring(path, 10_000, silentMs)
+  expect(await preview).toMatchObject({ title: 'Party' })
   await wait(60_000)
-  expect(await look('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
+  expect(await load('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
   await vi.advanceTimersByTimeAsync(2)
   vi.useRealTimers()
 })
@@ -189,16 +189,16 @@ it('waits at most a second for the revalidation of a shared picture that stalled
   pages = {}
   for (const page of ['/guest1', '/guest2', '/guest3'])
     pages[page] = '<title>Party</title><meta property=og:image content=slow.png?shared>'
-  const look = async (page: string, ms: number) => {
+  const load = async (page: string, ms: number) => {
     requests = []
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-    const card = getUrlInfo(site + page)
-    await passDuring('/slow.png?shared', ms, ms)
-    expect(await card).not.toHaveProperty('jpegThumbnail')
+    const preview = getUrlInfo(site + page)
+    await advanceDuring('/slow.png?shared', ms, ms)
+    expect(await preview).not.toHaveProperty('jpegThumbnail')
   }
-  await look('/guest1', 10_000)
+  await load('/guest1', 10_000)
   await wait(12_000)
-  await look('/guest2', 1000)
+  await load('/guest2', 1000)
 
   sendSlowPicture()
   const arrived = async () => expect(await getUrlInfo(`${site}/guest2`)).toHaveProperty('jpegThumbnail')
@@ -213,11 +213,11 @@ it.each([
 ])('loads a page again instead of serving %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
-  const look = () => getUrlInfo(site + path)
-  await look()
+  const load = () => getUrlInfo(site + path)
+  await load()
   await wait(age)
   pages = { [path]: '<title>New</title>' }
-  expect(await Promise.all([look(), look()])).toMatchObject([{ title: 'New' }, { title: 'New' }])
+  expect(await Promise.all([load(), load()])).toMatchObject([{ title: 'New' }, { title: 'New' }])
   expect(requests).toHaveLength(2)
 })
 
@@ -278,10 +278,10 @@ it('reads nothing of a file that is no page', async () => {
 it('gives a picture a time limit of its own', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   pages = { '/album': '<title>Party</title><meta property=og:image content=slow.png>' }
-  const look = getUrlInfo(`${site}/album`)
-  await passDuring('/slow.png', 9999)
+  const load = getUrlInfo(`${site}/album`)
+  await advanceDuring('/slow.png', 9999)
   sendSlowPicture()
-  expect(await look).toMatchObject({ jpegThumbnail: expect.any(Buffer) })
+  expect(await load).toMatchObject({ jpegThumbnail: expect.any(Buffer) })
 })
 
 it('reads a page that arrived while Android had stopped the process', async () => {

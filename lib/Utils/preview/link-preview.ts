@@ -15,9 +15,9 @@ import { readPage } from './web-page'
 
 const THUMBNAIL_WIDTH_PX = 192
 /** For the page and its redirects. */
-const TIME_LIMIT_MS = 3000
+const PAGE_TIME_LIMIT_MS = 3000
 const PICTURE_TIME_LIMIT_MS = 10_000
-/** A picture of which nothing has come for this long is not too large for the link: its connection has failed. */
+/** If a timed-out picture has sent nothing for this long, it has stalled. Otherwise it is too large for the link. */
 const STALLED_MS = 8000
 const PICTURE_LIMIT = 5 * 1024 * 1024
 const PIXEL_LIMIT = 8_000_000
@@ -31,8 +31,8 @@ export interface PreviewOptions {
 }
 
 /** A host sends to a thousand guests at once, and more pages than this slow each other past the time limit. */
-const READ_AT_ONCE = 8
-const reading = new Semaphore(READ_AT_ONCE)
+const MAX_CONCURRENT_LOADS = 8
+const loadSlots = new Semaphore(MAX_CONCURRENT_LOADS)
 
 /** Returns the link preview of a page, or `undefined` if its status is not 200, it is not HTML or it has no title. */
 export async function getUrlInfo(
@@ -40,16 +40,16 @@ export async function getUrlInfo(
   options: PreviewOptions = { thumbnailWidth: THUMBNAIL_WIDTH_PX },
 ): Promise<UrlInfo | undefined> {
   const load = (onPartial?: (partial: UrlInfo) => void) => previewPage(text, options, onPartial)
-  const inTurn = (run: () => ReturnType<typeof load>) =>
-    reading.runExclusive(() => {
-      // Not in the shared load: the end of a socket is no failure of the page
+  const schedule = (run: () => ReturnType<typeof load>) =>
+    loadSlots.runExclusive(() => {
+      // Not in the coalesced load: the end of a socket is no failure of the page
       options.fetchOpts?.signal?.throwIfAborted()
       return run()
     })
-  return options.uploadImage ? inTurn(load) : previews.get(`${options.thumbnailWidth} ${text}`, load, inTurn)
+  return options.uploadImage ? schedule(load) : previews.get(`${options.thumbnailWidth} ${text}`, load, schedule)
 }
 
-const MAX_LOAD_MS = TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
+const MAX_LOAD_MS = PAGE_TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
 
 /** Guests get the same link, or pages that share a picture. */
 const previews = makeRevalidatingCache<UrlInfo | undefined>({
@@ -61,7 +61,7 @@ const previews = makeRevalidatingCache<UrlInfo | undefined>({
 })
 const thumbnails = makeRevalidatingCache<Uint8Array | undefined>({ maxLoadMs: MAX_LOAD_MS })
 
-async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+async function withTimeout<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const limit = new AbortController()
   const cancel = startTimeout(() => limit.abort(), ms)
   try {
@@ -73,13 +73,13 @@ async function withinTime<T>(ms: number, work: (signal: AbortSignal) => Promise<
 
 async function previewPage(
   text: string,
-  { thumbnailWidth, fetchOpts: { timeout = TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
+  { thumbnailWidth, fetchOpts: { timeout = PAGE_TIME_LIMIT_MS, headers } = {}, logger, uploadImage }: PreviewOptions,
   onPartial?: (partial: UrlInfo) => void,
 ): Promise<UrlInfo | undefined> {
   const address = new URL(/^https?:\/\//.test(text) ? text : `https://${text}`)
   const read = async (body: Readable, { 'content-type': type = '' }: IncomingHttpHeaders) =>
     /html/i.test(type) ? readPage(body, type) : undefined
-  const page = await withinTime(timeout, signal =>
+  const page = await withTimeout(timeout, signal =>
     fetchPublic(address, { headers, signal, read, mayFollow: isSameSite }),
   )
   if (!page?.content?.title) return undefined
@@ -88,7 +88,7 @@ async function previewPage(
   const info: UrlInfo = { 'canonical-url': page.url.href, 'matched-text': text, title, description }
   const image = images
     .flatMap(image => (URL.canParse(image, page.url.href) ? new URL(image, page.url) : []))
-    .find(isWeb)
+    .find(isHttp)
   if (!image) return info
   info.originalThumbnailUrl = image.href
   if (uploadImage) {
@@ -140,18 +140,18 @@ async function uploadPicture(
 
 /** Returns `undefined` for a picture that is too large, or too large for this link: trying again would slow the link. */
 async function fetchPicture(image: URL, headers: HttpHeaders | undefined): Promise<Uint8Array | undefined> {
-  const file = await withinTime(PICTURE_TIME_LIMIT_MS, signal => {
-    let arrivedAt = 0
+  const file = await withTimeout(PICTURE_TIME_LIMIT_MS, signal => {
+    let lastByteAt = 0
     async function* watched(body: Readable) {
       for await (const piece of body) {
-        arrivedAt = performance.now()
+        lastByteAt = performance.now()
         yield piece
       }
     }
     const read = async (body: Readable, { 'content-length': length }: IncomingHttpHeaders) => {
       if (Number(length) >= PICTURE_LIMIT) return undefined
       const bytes = await readUpTo(watched(body), PICTURE_LIMIT).catch(error => {
-        if (!signal.aborted || performance.now() - arrivedAt >= STALLED_MS) throw error
+        if (!signal.aborted || performance.now() - lastByteAt >= STALLED_MS) throw error
       })
       return bytes && bytes.length < PICTURE_LIMIT ? bytes : undefined
     }
@@ -167,4 +167,4 @@ function isSmall(picture: Uint8Array): boolean {
   return !!size && size.width * size.height <= PIXEL_LIMIT
 }
 
-const isWeb = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:'
+const isHttp = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:'

@@ -24,7 +24,7 @@ interface CacheOptions<T> {
 /** Calls `onPartial` with a result to serve if the rest of the load takes longer than `maxWaitMs`. */
 type Load<T> = (onPartial: (partial: T) => void) => Promise<T>
 
-export interface RevalidatingCache<T> {
+interface RevalidatingCache<T> {
   /** `schedule` may delay the load until there is capacity for it. Cached results don't wait for that. */
   get(key: string, load: Load<T>, schedule?: (run: () => Promise<T>) => Promise<T>): Promise<T>
   /** True if the next `get` revalidates. */
