@@ -20,7 +20,7 @@ import { isCollectionName } from '../../Utils/chat-utils/collection-names'
 import { collectionsIn } from '../../Utils/chat-utils/sync-reply'
 import { hasAppStateLabels } from '../../Utils/keys/app-state-primitives'
 import { withAppState } from '../../Utils/keys/app-state-transaction'
-import { untilEnded } from '../../Utils/media/http-download'
+import { abortOnEnd } from '../../Utils/media/http-download'
 import { assertNodeErrorFree } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -72,7 +72,7 @@ export async function syncCollections(
   const resync: Resync = {
     chats,
     getKey: memoized(keyLookupIn(core.authState.keys)),
-    options: untilEnded(config.options, core.ended),
+    options: abortOnEnd(config.options, core.ended),
     mutations: new Map(),
     failures: new Map(),
   }

@@ -2,7 +2,7 @@ import { DEFAULT_CACHE_TTLS } from '../../Defaults/constants'
 import type { SocketConfig } from '../../Types/config'
 import { makeMutex } from '../../Utils/common/make-mutex'
 import { makeTimedCache } from '../../Utils/common/timed-cache'
-import { untilEnded } from '../../Utils/media/http-download'
+import { abortOnEnd } from '../../Utils/media/http-download'
 import { makeMediaConnection } from '../../Utils/media/media-connection'
 import { getWAUploadToServer } from '../../Utils/media/media-upload'
 import { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
@@ -26,7 +26,7 @@ export type MessagesSocket = ReturnType<typeof makeMessagesSocket>
 /** Outgoing messages and receipts. */
 export function makeMessagesSocket(given: SocketConfig) {
   const inner = makeNewsletterSocket(given)
-  const config = { ...given, options: untilEnded(given.options, inner.ended) }
+  const config = { ...given, options: abortOnEnd(given.options, inner.ended) }
   const { logger, enableRecentMessageCache, maxMsgRetryCount } = config
   const { refreshMediaConn, forgetMediaConn, getMediaHost } = makeMediaConnection({
     query: request => queryAnswered(inner, request),

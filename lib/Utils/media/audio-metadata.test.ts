@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { waveformOf } from './audio-metadata'
 
-it('draws 64 steps against the loudest one, and silence as zeros', () => {
+it('reduces audio to a waveform of 64 steps relative to the loudest, and silence to zeros', () => {
   const samples = Float32Array.from(
     { length: 64 * 10 + 5 },
     (_, place) => (place % 2 ? -1 : 1) * Math.floor(place / 10),

@@ -8,7 +8,7 @@ import { startTimeout, timedOut } from '../common/timing'
 export const IDLE_LIMIT_MS = 60_000
 
 /** The same options, with a signal that is also aborted when the socket ends. */
-export function untilEnded(options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions {
+export function abortOnEnd(options: MediaRequestOptions, ended: AbortSignal): MediaRequestOptions {
   const signal = options.signal ? AbortSignal.any([options.signal, ended]) : ended
   // Every request of the socket adds a listener to it
   setMaxListeners(0, signal)

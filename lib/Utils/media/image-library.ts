@@ -1,6 +1,6 @@
 import { StatusError } from '../../Types/status-error'
 import { loadOptionalModule } from './optional-module'
-import { type ImageSize, liesOnItsSide, type PictureHeader, readPictureHeader } from './picture-header'
+import { type ImageSize, isSideways, type PictureHeader, readPictureHeader } from './picture-header'
 
 /** The image scaling backend. Both methods return a low-quality JPEG, with transparency flattened to white. */
 export interface ImageLibrary {
@@ -42,7 +42,7 @@ async function withSharp(): Promise<ImageLibrary> {
   return {
     async scale(image, width) {
       const { width: across, height: down, orientation } = await sharp(image).metadata()
-      const original = liesOnItsSide(orientation) ? { width: down, height: across } : { width: across, height: down }
+      const original = isSideways(orientation) ? { width: down, height: across } : { width: across, height: down }
       return { buffer: await resize(image, width), original }
     },
     fill: (image, { width, height }) => resize(image, width, height),

@@ -11,7 +11,7 @@ const reply = (hostname: string): BinaryNode => ({
   content: [{ tag: 'media_conn', attrs: { auth: 'a', ttl: '60' }, content: [{ tag: 'host', attrs: { hostname } }] }],
 })
 
-it('asks once for all, again when the time has passed, and after a failure', async () => {
+it('fetches the media connection once for concurrent callers, and again after its TTL or a failure', async () => {
   vi.useFakeTimers()
   const query = vi.fn(async (): Promise<BinaryNode | undefined> => reply('one'))
   const { refreshMediaConn, getMediaHost, forgetMediaConn } = makeMediaConnection({

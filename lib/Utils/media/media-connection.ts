@@ -13,7 +13,7 @@ export function makeMediaConnection({
   query: (node: BinaryNode) => Promise<BinaryNode | undefined>
   logger: Logger
 }) {
-  let held: Promise<MediaConn> | undefined
+  let cached: Promise<MediaConn> | undefined
   let mediaHost: string | undefined
 
   async function fetchMediaConn(): Promise<MediaConn> {
@@ -30,16 +30,16 @@ export function makeMediaConnection({
 
     /** Called when the socket ends: queued uploads then query the service again, and fail. */
     forgetMediaConn(): void {
-      held = undefined
+      cached = undefined
     },
 
     async refreshMediaConn(forceGet = false): Promise<MediaConn> {
-      const known = held
+      const known = cached
       const current = await known?.catch(() => undefined)
       if (current && !forceGet && !hasExpired(current)) return current
       // Concurrent callers that found the same one stale share one refresh
-      if (!held || held === known) held = fetchMediaConn()
-      return held
+      if (!cached || cached === known) cached = fetchMediaConn()
+      return cached
     },
   }
 }

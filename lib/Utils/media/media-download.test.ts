@@ -47,7 +47,7 @@ it('gives every range of a file', async () => {
   }
 })
 
-it('opens a file in whatever pieces it comes, and refuses one that is cut short or changed', async () => {
+it('decrypts a file however it is chunked, and rejects a truncated or altered one', async () => {
   const published = await publish(40)
   const { plain, file } = published
   const answer = (...pieces: Uint8Array[]) =>
@@ -67,7 +67,7 @@ it('opens a file in whatever pieces it comes, and refuses one that is cut short 
   await expect(download(published, { startByte: 32 })).rejects.toThrow('ignored the range')
 })
 
-it('goes where a direct path belongs, and follows redirects to https only', async () => {
+it('resolves a direct path on its media host only, and follows redirects to https only', async () => {
   const published = await publish(1000)
   const [first, second] = service.media.hosts
   first!.fault = { redirectTo: `https://${second!.hostname}` }
@@ -88,7 +88,7 @@ it('goes where a direct path belongs, and follows redirects to https only', asyn
   )
 })
 
-it('ends when the host falls silent', async () => {
+it('times out when the host stalls', async () => {
   const published = await publish(100_000)
   service.media.hosts[0]!.fault = 'stall'
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -107,10 +107,10 @@ it('ends when the host falls silent', async () => {
 })
 
 it.each([
-  ['no answer may come', 'answer', undefined],
-  ['no piece may come', 'piece', undefined],
-  ['the download may take', 'piece', 30_000],
-])('reads what arrives while the process is stopped for longer than %s', async (_, stoppedBefore, timeLimitMs) => {
+  ['response', 'answer', undefined],
+  ['idle', 'piece', undefined],
+  ['total', 'piece', 30_000],
+])('reads data that arrived while suspended past the %s timeout', async (_, stoppedBefore, timeLimitMs) => {
   const published = await publish(40)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.stubGlobal('fetch', async (_url: URL, { signal }: RequestInit) => {

@@ -55,7 +55,7 @@ export async function downloadEncryptedContent(
   const firstByte = start && start + BLOCK_LENGTH
   const plain = pipeline(
     stream,
-    source => cut(decrypt(source, keys, { start, end }), { firstByte, startByte, endByte }),
+    source => trimToRange(decrypt(source, keys, { start, end }), { firstByte, startByte, endByte }),
     new PassThrough(),
     () => {},
   )
@@ -93,7 +93,7 @@ async function* decrypt(
 }
 
 /** Yields the bytes from `startByte` up to `endByte`; the first chunk begins at offset `firstByte`. */
-async function* cut(
+async function* trimToRange(
   pieces: AsyncIterable<Uint8Array>,
   { firstByte, startByte, endByte }: { firstByte: number; startByte: number; endByte: number | undefined },
 ): AsyncGenerator<Uint8Array> {

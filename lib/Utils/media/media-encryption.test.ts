@@ -100,7 +100,7 @@ it('waits a minute for each piece of a stream, and no longer', async () => {
   expect(await outcomes).toMatchObject([{ value: { fileLength: 30 } }, { reason: { message: 'Timed Out' } }])
 })
 
-it('holds files from the web, and no others, to a length', async () => {
+it('applies maxContentLength only to files fetched from a URL', async () => {
   const file = randomBytes(1000)
   const host = createServer((_, response) => response.end(file)).listen(0, '127.0.0.1')
   await new Promise(resolve => host.once('listening', resolve))

@@ -2,7 +2,7 @@ import type { proto } from '../../../ZIZidur'
 import { extractMessageContent, getContentType } from '../records/message-records'
 
 /** Message types that have a picture but no MIME type. */
-const PICTURED: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
+const WITHOUT_MIMETYPE: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
   'locationMessage',
   'liveLocationMessage',
   'productMessage',
@@ -13,10 +13,10 @@ const fileOf = (message: proto.Message): proto.Message.DocumentMessage => {
   return (kind && (message[kind] as proto.Message.DocumentMessage)) ?? {}
 }
 
-/** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" for `PICTURED` types. */
+/** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" for types without one. */
 export function extensionForMediaMessage(message: proto.Message): string {
   const content = extractMessageContent(message) ?? {}
-  if (PICTURED.has(getContentType(content))) return '.jpeg'
+  if (WITHOUT_MIMETYPE.has(getContentType(content))) return '.jpeg'
   const extension = fileOf(content).mimetype?.split(';')[0]?.split('/')[1]
   if (!extension) throw new Error('The message tells no file type')
   return extension

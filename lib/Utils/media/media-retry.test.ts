@@ -55,7 +55,7 @@ const renew = (
 it.each([
   ['a message', mediaKey],
   ['a message that was stored as JSON', mediaKey.toString('base64') as never],
-])('writes the new place of a file that the phone has uploaded again into %s', async (_, mediaKey) => {
+])('after a re-upload by the phone, sets the new path in %s', async (_, mediaKey) => {
   const content = { directPath: '/old', mediaKey }
   await renew(content, request => answerOfPhone(request, { result: 1, directPath: '/new' }))
   expect(content).toEqual({ mediaKey, directPath: '/new', url: 'https://media.test/new' })
@@ -68,16 +68,16 @@ const refusal = (request: BinaryNode, code: string): BinaryNode => ({
 })
 it.each<[string, (request: BinaryNode) => BinaryNode | undefined, number, string]>([
   ['has lost the file', request => answerOfPhone(request, { result: 2 }), 404, 'by device (NOT_FOUND)'],
-  ['failed', request => answerOfPhone(request, { result: 0 }), 418, 'by device (GENERAL_ERROR)'],
+  ['reports a general error', request => answerOfPhone(request, { result: 0 }), 418, 'by device (GENERAL_ERROR)'],
   ['does not say how it went', request => answerOfPhone(request, { directPath: '/new' }), 404, 'by device ('],
   [
-    'names another host',
+    'answers with a path that leads to another host',
     request => answerOfPhone(request, { result: 1, directPath: '.org/' }),
     400,
     'Invalid direct path',
   ],
-  ['refuses', request => refusal(request, '3'), 412, 'Failed to re-upload media (3)'],
-  ['refuses in a new way', request => refusal(request, '7'), 500, 'Failed to re-upload media (7)'],
+  ['refuses with a known error code', request => refusal(request, '3'), 412, 'Failed to re-upload media (3)'],
+  ['refuses with an unknown error code', request => refusal(request, '7'), 500, 'Failed to re-upload media (7)'],
   ['keeps silent', () => undefined, 408, 'Timed Out'],
 ])('leaves a message as it was when the phone %s', async (_, answer, statusCode, message) => {
   vi.useFakeTimers()

@@ -11,15 +11,15 @@ export interface MediaStream {
 }
 
 /** The callers' own streams that are being read, or have been. */
-const taken = new WeakSet<Readable>()
+const used = new WeakSet<Readable>()
 
 /** Opens media as a stream: from bytes, a stream, a data URL, an http(s) URL or a file. */
 export async function getStream(media: WAMediaUpload, options?: MediaRequestOptions): Promise<MediaStream> {
   if (media instanceof Uint8Array) return { stream: toReadable(media), type: 'buffer' }
   if ('stream' in media) {
     // When a caller reuses one stream for several guests, each would get a part of the file, or an empty one
-    if (media.stream.readableEnded || taken.has(media.stream)) throw new StatusError('The stream has been read already')
-    taken.add(media.stream)
+    if (media.stream.readableEnded || used.has(media.stream)) throw new StatusError('The stream has been read already')
+    used.add(media.stream)
     return { stream: ignoreErrorEvent(media.stream), type: 'readable' }
   }
 

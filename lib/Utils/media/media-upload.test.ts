@@ -51,7 +51,7 @@ async function upload(config: Partial<SocketConfig> = {}, send = makeSend(config
   await writeFile(path, file)
   const fileEncSha256B64 = createHash('sha256').update(file).digest('base64')
   const sending = send(path, { mediaType: 'sticker', fileEncSha256B64, timeoutMs: stalls ? 300 : undefined })
-  const { mediaUrl, directPath } = await (stalls ? outwaitStalls(sending) : sending)
+  const { mediaUrl, directPath } = await (stalls ? advancePastStalls(sending) : sending)
   expect(service.files.get(directPath!)?.equals(file)).toBe(true)
   return new URL(mediaUrl!)
 }
@@ -69,7 +69,7 @@ async function withClock<T>(uploads: Promise<T>, step: () => void): Promise<T> {
 }
 
 /** Time passes only while a stalling host is being waited for, so a healthy one is never late on a busy machine. */
-function outwaitStalls<T>(sending: Promise<T>): Promise<T> {
+function advancePastStalls<T>(sending: Promise<T>): Promise<T> {
   const stalled = () => [first, second].flatMap(host => (host.fault === 'stall' ? host.requests : [])).length
   let seen = stalled()
   return withClock(sending, () => {
@@ -87,7 +87,7 @@ it('uploads to the first host, with a credential and a token in the address', as
 
 it.each<[string, Host['fault']]>([
   ['answers with an error', 'error'],
-  ['takes nothing in', 'stall'],
+  ['stalls', 'stall'],
   ['redirects to http', { redirectTo: `http://${second.hostname}` }],
   ['redirects in a circle', { redirectTo: `https://${first.hostname}` }],
 ])('goes on to the next host when one %s', async (_, fault) => {
@@ -100,7 +100,7 @@ it.each<[string, Host['fault']]>([
 it.each([
   ['stall', 1],
   ['error', 2],
-] as const)('after a %s, asks that host %i times for two files', async (fault, times) => {
+] as const)('tries a host with the fault "%s" %i time(s) for two files', async (fault, times) => {
   first.fault = fault
   const send = makeSend()
   await upload({}, send)
@@ -117,7 +117,7 @@ it('still tries a host that has stalled, when the other one fails', async () => 
   expect((await upload({}, send)).host).toBe(first.hostname)
 })
 
-it('fails the files that wait behind one that stalls on every host, but none ordered once they are back', async () => {
+it('when every host stalls, fails the uploads that were queued by then, but no later ones', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const upload = makeSend()
@@ -126,26 +126,26 @@ it('fails the files that wait behind one that stalls on every host, but none ord
       () => 'arrived',
       error => error.message,
     )
-  const isAsked = async (host: Host) => {
+  const untilRequested = async (host: Host) => {
     while (!host.requests.length) await yieldToEventLoop()
   }
   first.fault = second.fault = 'stall'
   // More than are prepared at once
   const batch = Array.from({ length: 10 }, () => order())
-  const morePatient = order(600_000)
-  await isAsked(first)
+  const withLongerTimeout = order(600_000)
+  await untilRequested(first)
   vi.advanceTimersByTime(61_000)
-  await isAsked(second)
+  await untilRequested(second)
 
   vi.advanceTimersByTime(1000)
   first.fault = second.fault = undefined
   const later = order()
   vi.advanceTimersByTime(60_000)
   expect(await Promise.all(batch)).toEqual(Array(10).fill('Media upload failed on all hosts'))
-  expect(await Promise.all([morePatient, later])).toEqual(['arrived', 'arrived'])
+  expect(await Promise.all([withLongerTimeout, later])).toEqual(['arrived', 'arrived'])
 })
 
-it('uploads through a dispatcher of fetch as well', async () => {
+it('uploads through a fetch dispatcher', async () => {
   const options = { fetchAgent: fetchDispatcher() as never }
   expect((await upload(options)).host).toBe(first.hostname)
   for (const fault of ['error', 'stall', { redirectTo: `http://${second.hostname}` }] as const) {
@@ -171,7 +171,7 @@ it('asks for a new credential when a host refuses the old one', async () => {
   expect(refreshMediaConn.mock.calls).toEqual([[false], [true]])
 })
 
-it('keeps the connection when the host answers before the file is closed', async () => {
+it('reuses the connection when the host answers before the local file is closed', async () => {
   const closing = vi.spyOn(fs, 'close').mockImplementation(() => {})
   onTestFinished(() => {
     for (const [file] of closing.mock.calls) fs.closeSync(file)
@@ -213,11 +213,11 @@ it('tries again when a kept connection turns out to be closed', async () => {
 /** A host behind a slow link. As with the kernel's send buffer, writes complete long before they arrive. */
 async function uploadSlowly(sizes: number[], bytesPerSecond: (arrived: number) => number) {
   const { key, certificate } = createSelfSigned()
-  const underWay = new Set<{ left: number; answer: () => void }>()
-  const seen = { posts: 0, arrived: 0, mostAtOnce: 0, seconds: 0 }
+  const inFlight = new Set<{ left: number; answer: () => void }>()
+  const seen = { posts: 0, arrived: 0, maxConcurrent: 0, seconds: 0 }
   const host = createServer({ key, cert: certificate }, async (request, response) => {
     seen.posts++
-    underWay.add({ left: (await buffer(request)).length, answer: () => response.end('{"url":"taken"}') })
+    inFlight.add({ left: (await buffer(request)).length, answer: () => response.end('{"url":"taken"}') })
   }).listen(0, '127.0.0.1')
   await once(host, 'listening')
   onTestFinished(() => host.close().closeAllConnections())
@@ -230,15 +230,15 @@ async function uploadSlowly(sizes: number[], bytesPerSecond: (arrived: number) =
   const uploads = sizes.map(size => send(join(folder, `${size}`), { mediaType: 'image', fileEncSha256B64: '' }))
 
   const results = await withClock(Promise.allSettled(uploads), () => {
-    if (!underWay.size) return
+    if (!inFlight.size) return
     vi.advanceTimersByTime(1000)
     seen.seconds++
-    seen.mostAtOnce = Math.max(seen.mostAtOnce, underWay.size)
-    const share = bytesPerSecond(seen.arrived) / underWay.size
-    for (const file of underWay) {
+    seen.maxConcurrent = Math.max(seen.maxConcurrent, inFlight.size)
+    const share = bytesPerSecond(seen.arrived) / inFlight.size
+    for (const file of inFlight) {
       file.left -= share
       if (file.left > 0) continue
-      underWay.delete(file)
+      inFlight.delete(file)
       seen.arrived++
       file.answer()
     }
@@ -250,14 +250,14 @@ const KBIT_100 = 12_000
 const pictures = (count: number) => Array<number>(count).fill(200_000)
 
 it.each<[string, number[], (arrived: number) => number, object]>([
-  ['16 pictures, one after another', pictures(16), () => KBIT_100, { mostAtOnce: 1 }],
+  ['16 pictures, one after another', pictures(16), () => KBIT_100, { maxConcurrent: 1 }],
   ['a photo that takes minutes', [3_000_000], () => KBIT_100, {}],
   ['the rest of a batch that began on a fast link', pictures(32), arrived => (arrived < 16 ? 1e9 : KBIT_100), {}],
 ])('sends at 100 kbit/s %s, each once', async (_, sizes, speed, more) => {
   expect(await uploadSlowly(sizes, speed)).toMatchObject({ failed: 0, posts: sizes.length, ...more })
 })
 
-it('leaves a host that has stopped', async () => {
+it('gives up an upload that makes no progress', async () => {
   const { failed, seconds } = await uploadSlowly(pictures(1), () => 0)
   expect(failed).toBe(1)
   expect(seconds).toBeLessThan(100)

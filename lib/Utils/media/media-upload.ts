@@ -46,8 +46,8 @@ export function getWAUploadToServer(
   /** Hosts that stalled are tried last for a while: detecting a stall takes minutes, for each file of a batch. */
   const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
   /**
-   * When the latest file that stalled on every host began its last try, and with which timeout. Files that were waiting
-   * by then fail with it, or each would wait out the hosts in turn. For a later one the hosts may be back.
+   * The latest upload that stalled on every host: the start of its last attempt, and its timeout. Uploads that were
+   * queued by then fail too, or each would wait for every host to time out. Later ones try the hosts again.
    */
   let outage: { at: number; timeoutMs?: number } | undefined
 
@@ -87,7 +87,7 @@ export function getWAUploadToServer(
         const upload = { url, filePath, headers, timeoutMs, agent: fetchAgent, signal: options.signal }
         reply = await uploadMedia({ ...upload, bytesInFlight: uplink.bytesInFlight }, logger)
         if (reply?.url || reply?.direct_path) {
-          uplink.noteArrival(size, performance.now() - start)
+          uplink.adjustWindow(size, performance.now() - start)
           const { url: mediaUrl, direct_path: directPath, meta_hmac, fbid, ts } = reply
           return { mediaUrl, directPath, meta_hmac, fbid, ts }
         }

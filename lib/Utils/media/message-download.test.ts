@@ -15,7 +15,7 @@ afterAll(() => service.stop())
 
 const key = { remoteJid: 'a', id: '1' }
 
-it('asks once for a file that its host has lost', async () => {
+it('requests one re-upload when the media host has lost the file', async () => {
   const plain = Buffer.from('picture')
   const { encFilePath, mediaKey } = await encryptedStream(plain, 'image')
   service.files.set('/v/new', readFileSync(encFilePath))

@@ -13,7 +13,7 @@ import { toBuffer } from './media-source'
 export const REUPLOAD_REQUIRED_STATUS: readonly number[] = [410, 404]
 
 /** The media type, and so the HKDF info, of each message type. */
-const FILES: { [Kind in keyof proto.Message]?: MediaType } = {
+const MEDIA_TYPES: { [Kind in keyof proto.Message]?: MediaType } = {
   imageMessage: 'image',
   documentMessage: 'document',
   videoMessage: 'video',
@@ -23,7 +23,7 @@ const FILES: { [Kind in keyof proto.Message]?: MediaType } = {
 }
 
 /** Message types that are not media but have a downloadable thumbnail. */
-const PICTURED: ReadonlySet<string> = new Set<keyof proto.Message>(['extendedTextMessage', 'stickerPackMessage'])
+const WITH_THUMBNAIL: ReadonlySet<string> = new Set<keyof proto.Message>(['extendedTextMessage', 'stickerPackMessage'])
 
 export interface ReuploadContext {
   logger: Logger
@@ -61,11 +61,11 @@ async function openFile(message: WAMessage, options: MediaDownloadOptions): Prom
   const content = extractMessageContent(message.message)
   if (!content) throw new StatusError('No message present', { statusCode: 400, data: message })
   const kind = getContentType(content)
-  if (kind && PICTURED.has(kind)) {
+  if (kind && WITH_THUMBNAIL.has(kind)) {
     const { thumbnailDirectPath, mediaKey } = content[kind] as proto.Message.ExtendedTextMessage
     return downloadContentFromMessage({ directPath: thumbnailDirectPath, mediaKey }, 'thumbnail-link', options)
   }
-  const mediaType = kind && FILES[kind]
+  const mediaType = kind && MEDIA_TYPES[kind]
   if (!mediaType) throw new StatusError(`"${kind}" message is not a media message`)
   return downloadContentFromMessage(content[kind] as DownloadableMedia, mediaType, options)
 }

@@ -31,7 +31,7 @@ it.each([
   ['webp', 'lossy', webp('UklGRlYAAABXRUJQVlA4IEoAAAAwBACdASotAQUA'), WIDE],
   ['webp', 'lossless', webp('UklGRhwAAABXRUJQVlA4TA8AAAAvLAEBAAcQ/Y/+'), WIDE],
   ['webp', 'extended', webp('UklGRnoAAABXRUJQVlA4WAoAAAAQAAAALAEABAAA'), WIDE],
-])('reads the size of a %s, %s, and no other when it is cut short', (format, _, bytes, size) => {
+])('reads the size of a %s, %s, and never a wrong one from a truncated file', (format, _, bytes, size) => {
   expect(readPictureHeader(bytes)).toEqual({ format, size })
   for (let length = 0; length < 300; length++) {
     expect(readPictureHeader(bytes.subarray(0, length))?.size ?? size).toEqual(size)
@@ -43,6 +43,6 @@ it.each([
   ['JPEG with a restart marker before its frame', insert(jpeg, 2, 'ffd000040000')],
   ['JPEG with a stuffed byte before its frame', insert(jpeg, 2, 'ff0000040000')],
   ['GIF with an application block of another length', insert(gif, GIF_HEADER_LENGTH, '21ff044142434400')],
-])('believes no %s, which the decoder reads differently', (_, bytes) => {
+])('reads no size from a %s, which the decoder would read differently', (_, bytes) => {
   expect(readPictureHeader(bytes)).toBeUndefined()
 })

@@ -17,7 +17,7 @@ export function readPictureHeader(picture: Uint8Array): PictureHeader | undefine
   const bytes = Buffer.from(picture.buffer, picture.byteOffset, picture.length)
   const start = bytes.toString('latin1', 0, 16)
   const known = FORMATS.find(({ signature }) => start.startsWith(signature))
-  const [width = 0, height = 0] = (known && unlessCutShort(() => known.readSize(bytes))) ?? []
+  const [width = 0, height = 0] = (known && unlessTruncated(() => known.readSize(bytes))) ?? []
   return known && width > 0 && height > 0 ? { format: known.format, size: { width, height } } : undefined
 }
 
@@ -33,7 +33,7 @@ const FORMATS: { format: PictureHeader['format']; signature: string; readSize: (
 ]
 
 /** A `Buffer` throws when it is read beyond its end. */
-function unlessCutShort<T>(read: () => T): T | undefined {
+function unlessTruncated<T>(read: () => T): T | undefined {
   try {
     return read()
   } catch {
@@ -106,16 +106,16 @@ function jpegSize(bytes: Buffer): Size {
     const segment = bytes.subarray(at + 4, at + 2 + bytes.readUInt16BE(at + 2))
     if (START_OF_FRAME.has(marker)) {
       const [height, width] = [segment.readUInt16BE(1), segment.readUInt16BE(3)]
-      return liesOnItsSide(orientation) ? [height, width] : [width, height]
+      return isSideways(orientation) ? [height, width] : [width, height]
     }
-    if (marker === APP1) orientation ??= unlessCutShort(() => exifOrientation(segment))
+    if (marker === APP1) orientation ??= unlessTruncated(() => exifOrientation(segment))
     at += 4 + segment.length
   }
   return undefined
 }
 
 /** The EXIF orientations that swap width and height. */
-export const liesOnItsSide = (orientation = 1): boolean => orientation >= 5 && orientation <= 8
+export const isSideways = (orientation = 1): boolean => orientation >= 5 && orientation <= 8
 
 const ORIENTATION_TAG = 0x0112
 

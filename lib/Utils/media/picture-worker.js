@@ -18,8 +18,8 @@ async function readJpeg() {
 }
 
 /**
- * Returns the PNG without what some apps leave behind its end when they crop: the decoder refuses that. Throws if an
- * interlaced one inflates to more than its header allows. The decoder bounds only the other kind.
+ * Strips trailing data, which some apps leave when they crop, and which the decoder refuses. Throws if an interlaced PNG
+ * inflates to more than its header allows: the decoder itself bounds only the others.
  * @param {Buffer} png
  */
 function checkedPng(png) {

@@ -67,7 +67,7 @@ it.each(['bytes', 'path'])('sends a picture that is given as %s', async form => 
   expect(readdirSync(folder)).toEqual(['picture.jpg'])
 })
 
-it('goes without what it cannot find out, and keeps what it is told', async () => {
+it('omits metadata that cannot be detected, and keeps what the caller gives', async () => {
   const file = randomBytes(100)
   const { imageMessage } = await prepareWAMessageMedia({ image: file, width: 5 }, { upload })
   expect([imageMessage?.width, imageMessage?.jpegThumbnail]).toEqual([5, undefined])
@@ -87,7 +87,7 @@ it('tells the size of a picture that is too large for a thumbnail', async () => 
   expect([imageMessage?.width, imageMessage?.height, imageMessage?.jpegThumbnail]).toEqual([8160, 6120, undefined])
 })
 
-it('remembers what is true of a file, not what was said with it, and keeps plain uploads apart', async () => {
+it('caches an uploaded file without its caption, and apart from its unencrypted upload', async () => {
   const path = join(folder, 'picture.jpg')
   writeFileSync(path, await makePicture(0xff0000ff))
   const mediaCache = makeTimedCache({ seconds: 60 })
@@ -108,7 +108,7 @@ it('remembers what is true of a file, not what was said with it, and keeps plain
   expect(upload).toHaveBeenCalledTimes(3)
 })
 
-it('prepares a few of many at once, and scales the same picture once', async () => {
+it('limits how many messages are prepared concurrently, and scales a shared picture once', async () => {
   const picture = await makePicture(0x00ff00ff)
   const scale = vi.spyOn(await getImageProcessingLibrary(), 'scale')
   let running = 0
@@ -150,7 +150,7 @@ it('decodes a broken picture only once', async () => {
   expect(scale).toHaveBeenCalledTimes(1)
 })
 
-it('gives a stream to the first of its guests only, whatever happens to the others', async () => {
+it('rejects a stream that another message is reading, and still sends that one', async () => {
   const picture = await makePicture(0x555555ff)
   const stream = new PassThrough()
   const send = (signal?: AbortSignal) => prepareWAMessageMedia({ image: { stream } }, { upload, options: { signal } })
@@ -160,7 +160,7 @@ it('gives a stream to the first of its guests only, whatever happens to the othe
   expect(await open((await first).imageMessage)).toEqual(picture)
 })
 
-it.each(['1@lid', '1@newsletter'])('ends a stream that is silent with its socket, on the way to %s', async jid => {
+it.each(['1@lid', '1@newsletter'])('closing the socket destroys a stalled stream for %s', async jid => {
   const socket = new AbortController()
   const stream = Readable.from(
     (async function* () {

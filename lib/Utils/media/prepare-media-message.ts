@@ -33,7 +33,7 @@ type CallerFields = Omit<AnyMessageContent, Kind>
 type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
 
 /** The caller's fields that describe the file, and are cached with it. All others belong to one message. */
-const TOLD_OF_FILE = [
+const FILE_FIELDS = [
   'mimetype',
   'fileName',
   'jpegThumbnail',
@@ -45,8 +45,8 @@ const TOLD_OF_FILE = [
 ] as const satisfies (keyof CallerFields)[]
 
 /** Each preparation holds files, a connection and memory, and a host sends to a thousand guests at once. */
-const PREPARED_AT_ONCE = 8
-const preparation = new Semaphore(PREPARED_AT_ONCE)
+const MAX_CONCURRENT_PREPARATIONS = 8
+const preparationSlots = new Semaphore(MAX_CONCURRENT_PREPARATIONS)
 
 /** Uploads a content's media, encrypted except for newsletters, and returns the message that refers to it. */
 export async function prepareWAMessageMedia(
@@ -67,12 +67,12 @@ export async function prepareWAMessageMedia(
   })
   const orderedAt = performance.now()
   const upload: MediaUploadFunction = (path, file) => options.upload(path, { ...file, orderedAt })
-  const file = await preparation.runExclusive(async () => {
+  const file = await preparationSlots.runExclusive(async () => {
     const { signal } = options.options ?? {}
     // Opened first, which refuses a stream that another send is reading
     if (signal?.aborted && 'stream' in media) (await getStream(media)).stream.destroy()
     signal?.throwIfAborted()
-    return uploadOrRecall(media, kind, own, { ...options, upload })
+    return uploadWithCache(media, kind, own, { ...options, upload })
   })
   const isForNewsletter = isJidNewsletter(options.jid)
   const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
@@ -98,33 +98,33 @@ const describe = ({ width, height, ...found }: FileDescription, told: CallerFiel
  * Media given by URL is uploaded once, for as long as it stays in `mediaCache`, which holds only what describes the
  * file. The cache key includes how it was encrypted: the same URL may be sent in several ways.
  */
-async function uploadOrRecall(
+async function uploadWithCache(
   media: WAMediaUpload,
   kind: Kind,
   own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
   const { mediaCache, mediaTypeOverride, jid, logger } = options
-  const upload = isJidNewsletter(jid) ? uploadPlain : uploadEncrypted
+  const upload = isJidNewsletter(jid) ? uploadUnencrypted : uploadEncrypted
   const url = 'url' in media && String(media.url)
   if (!url || !mediaCache) return upload(media, kind, own, options)
 
-  const manner = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
-  const cacheableKey = [kind, manner, url].filter(Boolean).join(':')
+  const variant = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
+  const cacheableKey = [kind, variant, url].filter(Boolean).join(':')
   const known = await mediaCache.get<Uint8Array>(cacheableKey)
   if (known) {
     logger?.debug('got media cache hit')
     return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
   }
   const file = await upload(media, kind, own, options)
-  const told = Object.fromEntries(TOLD_OF_FILE.filter(name => name in own).map(name => [name, own[name]]))
+  const told = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
   const message = proto.Message.fromObject({ [`${kind}Message`]: describe(file, told) })
   await mediaCache.set(cacheableKey, proto.Message.encode(message).finish())
   logger?.debug('set cache')
   return file
 }
 
-async function uploadPlain(
+async function uploadUnencrypted(
   media: WAMediaUpload,
   kind: Kind,
   _own: CallerFields,
@@ -141,7 +141,7 @@ async function uploadPlain(
     })
     return { url: mediaUrl, directPath, fileSha256, fileLength }
   } finally {
-    await tidyUp([filePath], logger)
+    await removeTemporaryFiles([filePath], logger)
   }
 }
 
@@ -165,8 +165,8 @@ async function uploadEncrypted(
   const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
 
   const id = [kind, ...Object.values(wanted), base64(fileSha256)].join()
-  const extras = found.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { id, wanted, logger })
-  found.set(id, extras)
+  const extras = fileDescriptions.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { id, wanted, logger })
+  fileDescriptions.set(id, extras)
   try {
     const fileEncSha256B64 = base64(fileEncSha256)
     const { mediaUrl, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
@@ -184,7 +184,7 @@ async function uploadEncrypted(
   } finally {
     // `describeFile` may still be reading the plaintext copy
     await extras
-    await tidyUp([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
+    await removeTemporaryFiles([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
   }
 }
 
@@ -192,7 +192,7 @@ async function uploadEncrypted(
  * The metadata of recently sent files, also of broken ones. Decoding a picture or a voice note is costly, and all
  * guests get the same one.
  */
-const found = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
+const fileDescriptions = new LRUCache<string, Promise<FileDescription>>({ max: 16 })
 
 /** Extracts thumbnail, size, duration and waveform, as wanted. All are optional, so this never rejects. */
 async function describeFile(
@@ -225,7 +225,7 @@ async function describeFile(
     }
   } catch (error) {
     logger?.warn({ trace: (error as Error).stack }, 'failed to obtain extra info')
-    if (isTransient(error as Error)) found.delete(id)
+    if (isTransient(error as Error)) fileDescriptions.delete(id)
   }
   return description
 }
@@ -234,7 +234,7 @@ async function describeFile(
 export const isTransient = (error: NodeJS.ErrnoException): boolean =>
   [408, 503].includes(statusCodeOf(error) ?? 0) || !!error.syscall
 
-async function tidyUp(paths: string[], logger: Logger | undefined): Promise<void> {
+async function removeTemporaryFiles(paths: string[], logger: Logger | undefined): Promise<void> {
   try {
     await removeFiles(paths)
     logger?.debug('removed tmp files')

@@ -29,7 +29,7 @@ const oneAtATime = new Mutex()
 /** Scales a picture off the event loop. The worker is terminated afterwards: only that frees its memory. */
 export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
   oneAtATime.runExclusive(async () => {
-    const mostMemory = process.memoryUsage.rss() + MEMORY_LIMIT
+    const maxRss = process.memoryUsage.rss() + MEMORY_LIMIT
     let memoryCheck: NodeJS.Timeout | undefined
     const worker = new Worker(workerSource, {
       eval: typeof workerSource === 'string',
@@ -41,7 +41,7 @@ export const scaleInWorker = (job: ScaleJob): Promise<Buffer> =>
     try {
       return await promiseTimeout<Buffer>(TIME_LIMIT_MS, (resolve, reject) => {
         memoryCheck = setInterval(() => {
-          if (process.memoryUsage.rss() > mostMemory) reject(new Error('The picture takes too much memory'))
+          if (process.memoryUsage.rss() > maxRss) reject(new Error('The picture takes too much memory'))
         }, MEMORY_CHECK_MS)
         const died = (why: unknown) => reject(new StatusError(`The picture worker died: ${why}`, { statusCode: 503 }))
         worker.on('error', died).once('exit', died)

@@ -21,14 +21,14 @@ it('scales a picture to the width that was asked for', async () => {
   expect((await Jimp.read((await extractImageThumb(image, 192)).buffer)).width).toBe(192)
 })
 
-it('counts all pixels, or lettering would become dots', async () => {
+it('averages all pixels when it scales a picture down', async () => {
   const stripes = new Jimp({ width: 64, height: 64, color: 0xffffffff })
   for (let x = 0; x < 64; x += 2) stripes.composite(new Jimp({ width: 1, height: 64, color: 0x000000ff }), x, 0)
   const small = await Jimp.read((await extractImageThumb(await stripes.getBuffer('image/png'))).buffer)
   expect(Math.abs((small.getPixelColor(9, 9) >>> 24) - 128)).toBeLessThan(8)
 })
 
-it('fills a profile picture with the square at the left', async () => {
+it('crops a wide profile picture to the square at its left edge', async () => {
   const { img } = await generateProfilePicture(await picture(200, 100))
   const image = await Jimp.read(img)
   expect([image.width, image.height]).toEqual([640, 640])
@@ -57,7 +57,7 @@ it.each(['image/png', 'image/gif'] as const)('gives a transparent %s a white gro
 
 const plain = (type: 'image/png' | 'image/jpeg') => new Jimp({ width: 64, height: 64 }).getBuffer(type)
 
-it('refuses what it cannot or should not decode, and goes on with the next picture', async () => {
+it('rejects a broken or oversized picture, and scales the next one', async () => {
   const jpeg = await plain('image/jpeg')
   await expect(extractImageThumb(jpeg.subarray(0, 200))).rejects.toThrow()
   await expect(extractImageThumb(withClaimedSize(jpeg, 4097, 4096))).rejects.toThrow('too many pixels')

@@ -4,7 +4,7 @@ import { makeUplink } from './uplink'
 
 afterEach(() => vi.useRealTimers())
 
-it('overlaps uploads while they are quick, and begins anew after a slow one or a pause', async () => {
+it('overlaps uploads while they are quick, and sends one at a time after a slow one or a pause', async () => {
   vi.useFakeTimers()
   const uplink = makeUplink()
   const SIZE = 1_000_000
@@ -13,7 +13,7 @@ it('overlaps uploads while they are quick, and begins anew after a slow one or a
     const upload = async (ms: number) => {
       const atOnce = uplink.bytesInFlight() / SIZE
       await delay(ms)
-      uplink.noteArrival(SIZE, ms)
+      uplink.adjustWindow(SIZE, ms)
       return atOnce
     }
     const all = Promise.all(durations.map(ms => uplink.run(SIZE, () => upload(ms))))

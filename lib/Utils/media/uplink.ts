@@ -47,7 +47,7 @@ export function makeUplink() {
     },
 
     /** Only a successful upload adjusts the window: a failure may be the host's. */
-    noteArrival(size: number, tookMs: number): void {
+    adjustWindow(size: number, tookMs: number): void {
       if (tookMs > QUICK_MS) window = 0
       // Beyond this `drainTimeMs` would not cover all that is in flight, should the link turn slow
       else if (waiting.length) window = Math.min(window + size, SEND_BUFFER_BYTES)

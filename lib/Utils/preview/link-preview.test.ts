@@ -31,7 +31,7 @@ const wait = (ms: number) => {
 let lastHeaders: IncomingHttpHeaders = {}
 let sendSlowPicture = () => {}
 /** Lets time pass once a picture has been asked for, and what the server says at once has arrived. */
-const passDuring = async (path: string, ms: number, silentMs = 0) => {
+const advanceDuring = async (path: string, ms: number, silentMs = 0) => {
   while (!requests.includes(path)) await yieldToEventLoop()
   for (let turn = 0; turn < 100; turn++) await yieldToEventLoop()
   clock += silentMs
@@ -49,7 +49,7 @@ const answer: RequestListener = (request, response) => {
   else if (typeof page === 'string') response.writeHead(200, ZIPPED_PAGE).end(gzipSync(page))
   else if (page) response.writeHead(302, page).end()
   else if (path === '/slow') response.writeHead(200, { 'content-type': 'text/html' }).write('<title>Slow</title>')
-  else if (path === '/slow.png') sendSlowPicture = () => response.end(picture)
+  else if (path.startsWith('/slow.png')) sendSlowPicture = () => response.end(picture)
   else if (path.startsWith('/huge.png')) response.write(picture)
   else if (path === '/menu.pdf') response.writeHead(200, { 'content-type': 'application/pdf' }).write('%PDF')
   else if (path === '/cut') response.destroy()
@@ -100,17 +100,17 @@ it('tells title, description and picture of a page', async () => {
   expect((await Jimp.read(Buffer.from(fine!.jpegThumbnail!))).width).toBe(32)
 })
 
-it('looks once for all guests, at their page and at a picture that their pages share', async () => {
+it('fetches a page once for concurrent guests, and a picture once for all pages that share it', async () => {
   pages = {}
   for (const guest of ['/ann', '/bob'])
     pages[guest] = '<title>Party</title><meta property=og:image content=picture.png>'
-  const look = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
-  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(look))
+  const load = (page: string) => getUrlInfo(site + page, { thumbnailWidth: 50 })
+  const previews = await Promise.all(['/ann', '/ann', '/bob'].map(load))
   expect(previews.every(preview => preview?.jpegThumbnail?.length)).toBe(true)
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
-it('keeps a preview for minutes, also without a picture that is too large or cannot be decoded', async () => {
+it('keeps a preview for minutes, even if its picture is too large or cannot be decoded', async () => {
   const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
   pages = {
     '/whole': withPicture('picture.png'),
@@ -120,12 +120,12 @@ it('keeps a preview for minutes, also without a picture that is too large or can
     '/large': withPicture('large.png'),
     '/large.png': picture.toString('latin1').padEnd(5 * 1024 * 1024),
   }
-  const look = () => Promise.all(['/whole', '/undecodable', '/unknown', '/large'].map(page => getUrlInfo(site + page)))
-  const previews = await look()
+  const load = () => Promise.all(['/whole', '/undecodable', '/unknown', '/large'].map(page => getUrlInfo(site + page)))
+  const previews = await load()
   expect(previews.map(preview => !!preview?.jpegThumbnail)).toEqual([true, false, false, false])
   requests = []
   await wait(9 * 60_000)
-  expect(await look()).toEqual(previews)
+  expect(await load()).toEqual(previews)
   expect(requests).toEqual([])
 })
 
@@ -134,72 +134,94 @@ it.each([
   ['lacks its picture', '/late', LATE],
   ['is down', '/down', undefined],
   ['breaks off', '/cut', undefined],
-])('asks a page that %s again after as long as that took, for one guest', async (_, path, page) => {
+])('serves the stale result while one caller revalidates a page that %s', async (_, path, page) => {
   pages = page ? { [path]: page } : {}
-  const look = () => getUrlInfo(site + path).catch(() => {})
-  const without = await look()
+  const load = () => getUrlInfo(site + path).catch(() => {})
+  const without = await load()
   const tookMs = 1000 * requests.length
   requests = []
   await wait(0.9 * tookMs)
-  await look()
+  await load()
   expect(requests).toEqual([])
   await wait(0.2 * tookMs)
   pages = { [path]: LATE, '/late.png': { location: '/picture.png' } }
   // On a busy machine the picture may take longer than anybody waits for it
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const [card, meanwhile] = await Promise.all([look(), look()])
+  const [preview, meanwhile] = await Promise.all([load(), load()])
   await vi.advanceTimersByTimeAsync(2)
   vi.useRealTimers()
-  expect(card).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
+  expect(preview).toMatchObject({ title: 'Party', jpegThumbnail: expect.any(Buffer) })
   expect(meanwhile).toEqual(without)
-  expect(await look()).toEqual(card)
+  expect(await load()).toEqual(preview)
 })
 
-it('keeps the card that it has when a second look finds none', async () => {
+it('keeps the stale preview when its revalidation fails', async () => {
   pages = { '/gone': '<title>Party</title><meta property=og:image content=gone.png>' }
-  const look = () => getUrlInfo(`${site}/gone`)
-  const card = await look()
+  const load = () => getUrlInfo(`${site}/gone`)
+  const preview = await load()
   await wait(1000 * requests.length)
   pages = {}
-  expect(await look()).toEqual(card)
-  expect(await look()).toEqual(card)
+  expect(await load()).toEqual(preview)
+  expect(await load()).toEqual(preview)
   expect(requests).toEqual(['/gone', '/gone.png', '/gone'])
 })
 
 it.each([
-  ['only once for a picture that is too large for the link', 7999, undefined],
-  ['again for a picture that had stopped arriving', 8000, expect.any(Buffer)],
-])('asks %s', async (_, silentMs, jpegThumbnail) => {
+  ['does not retry a picture that is too large for a slow connection', 7999, undefined],
+  ['retries a picture that stalled', 8000, expect.any(Buffer)],
+])('%s', async (_, silentMs, jpegThumbnail) => {
   const path = `/huge.png?${silentMs}`
-  const look = (picture: string) => {
+  const load = (picture: string) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     pages = { [`/${silentMs}`]: `<title>Party</title><meta property=og:image content=${picture}>` }
     return getUrlInfo(`${site}/${silentMs}`)
   }
-  const card = look(path)
-  await passDuring(path, 10_000, silentMs)
-  expect(await card).toMatchObject({ title: 'Party' })
+  const preview = load(path)
+  await advanceDuring(path, 10_000, silentMs)
+  expect(await preview).toMatchObject({ title: 'Party' })
   await wait(60_000)
-  expect(await look('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
+  expect(await load('picture.png')).toMatchObject({ title: 'Party', jpegThumbnail })
   await vi.advanceTimersByTimeAsync(2)
   vi.useRealTimers()
 })
 
+it('waits at most a second for the revalidation of a shared picture that stalled', async () => {
+  pages = {}
+  for (const page of ['/guest1', '/guest2', '/guest3'])
+    pages[page] = '<title>Party</title><meta property=og:image content=slow.png?shared>'
+  const load = async (page: string, ms: number) => {
+    requests = []
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const preview = getUrlInfo(site + page)
+    await advanceDuring('/slow.png?shared', ms, ms)
+    expect(await preview).not.toHaveProperty('jpegThumbnail')
+  }
+  await load('/guest1', 10_000)
+  await wait(12_000)
+  await load('/guest2', 1000)
+
+  sendSlowPicture()
+  const arrived = async () => expect(await getUrlInfo(`${site}/guest2`)).toHaveProperty('jpegThumbnail')
+  await vi.waitFor(arrived, 60_000)
+  expect(await getUrlInfo(`${site}/guest3`)).toHaveProperty('jpegThumbnail')
+  expect(requests).toEqual(['/guest2', '/slow.png?shared', '/guest3'])
+})
+
 it.each([
-  ['a preview of ten minutes ago', '<title>Old</title>', 601_000],
-  ['a failure that is twenty times as old as it took', undefined, 21_000],
-])('gives no guest %s, while one looks again', async (_, page, age) => {
+  ['a preview that is older than ten minutes', '<title>Old</title>', 601_000],
+  ['a failure that is older than twenty times its duration', undefined, 21_000],
+])('loads a page again instead of serving %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
-  const look = () => getUrlInfo(site + path)
-  await look()
+  const load = () => getUrlInfo(site + path)
+  await load()
   await wait(age)
   pages = { [path]: '<title>New</title>' }
-  expect(await Promise.all([look(), look()])).toMatchObject([{ title: 'New' }, { title: 'New' }])
+  expect(await Promise.all([load(), load()])).toMatchObject([{ title: 'New' }, { title: 'New' }])
   expect(requests).toHaveLength(2)
 })
 
-it('looks for a guest whose socket lives, whatever socket was first to ask', async () => {
+it('fetches a page for an open socket after a closed one has requested it', async () => {
   pages = { '/shared': '<title>Party</title>' }
   const ask = (signal?: AbortSignal) => getUrlInfo(`${site}/shared`, { fetchOpts: { signal } })
   const [ended, live] = await Promise.allSettled([ask(AbortSignal.abort(new Error('Connection Closed'))), ask()])
@@ -207,20 +229,20 @@ it('looks for a guest whose socket lives, whatever socket was first to ask', asy
   expect(live).toMatchObject({ value: { title: 'Party' } })
 })
 
-it('goes without a picture that is not there, unless it was to be sent by itself', async () => {
+it('omits a missing picture from the preview, but fails if it was to be uploaded', async () => {
   pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
   const url = `${site}/lost`
   expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })
   await expect(getUrlInfo(url, { uploadImage: vi.fn() })).rejects.toThrow('not there')
 })
 
-it('sends headers that are given as pairs, beside those that sites want to see', async () => {
+it('adds custom headers, given as pairs, to the default ones', async () => {
   await getUrlInfo(`${site}/in-hebrew`, { fetchOpts: { headers: [['Accept-Language', 'he']] } })
   const wanted = { accept: '*/*', 'user-agent': expect.stringContaining('like Twitterbot') }
   expect(lastHeaders).toMatchObject({ 'accept-language': 'he', ...wanted })
 })
 
-it('follows a page within its site, and never off https', async () => {
+it('follows redirects of a page only within its site, and never from https to http', async () => {
   const unsafe = secureSite.replace('https', 'http')
   pages = {
     '/older': { location: '/old' },
@@ -256,10 +278,10 @@ it('reads nothing of a file that is no page', async () => {
 it('gives a picture a time limit of its own', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   pages = { '/album': '<title>Party</title><meta property=og:image content=slow.png>' }
-  const look = getUrlInfo(`${site}/album`)
-  await passDuring('/slow.png', 9999)
+  const load = getUrlInfo(`${site}/album`)
+  await advanceDuring('/slow.png', 9999)
   sendSlowPicture()
-  expect(await look).toMatchObject({ jpegThumbnail: expect.any(Buffer) })
+  expect(await load).toMatchObject({ jpegThumbnail: expect.any(Buffer) })
 })
 
 it('reads a page that arrived while Android had stopped the process', async () => {
@@ -268,12 +290,23 @@ it('reads a page that arrived while Android had stopped the process', async () =
   expect(await getUrlInfo(`${site}/stopped`, { fetchOpts: { timeout: 1100 } })).toMatchObject({ title: 'Party' })
 })
 
-it('reaches nothing on this device or beside it', async () => {
+it('blocks private addresses and local files (SSRF)', async () => {
   const uploadImage = vi.fn(async () => ({ directPath: '/v/1' }))
-  const local = `https://localhost:${portOf(secure)}/picture.png`
-  const pictures = [`file://${import.meta.filename}`, import.meta.filename, 'http://127.0.0.2/', 'http://[::1]/']
-  pages = { '/redirect': { location: 'https://127.0.0.2/picture.png' } }
-  for (const [number, image] of [...pictures, 'redirect'].entries()) {
+  pages = {
+    '/old': { location: '/new' },
+    '/new': '<title>Page</title><meta property=og:image content=old.png>',
+    '/old.png': { location: '/picture.png' },
+  }
+  const path = ['/old', '/new', '/old.png', '/picture.png']
+  for (let allowed = 0; allowed <= path.length; allowed++) {
+    requests = []
+    const isPublic = vi.spyOn(internet, 'has').mockImplementation(() => requests.length < allowed)
+    await getUrlInfo(`${site}/old`, { thumbnailWidth: 100 + allowed }).catch(() => {})
+    isPublic.mockRestore()
+    expect(requests).toEqual(path.slice(0, allowed))
+  }
+
+  for (const [number, image] of [`file://${import.meta.filename}`, import.meta.filename].entries()) {
     pages[`/page${number}`] = `<title>Page</title><meta property="og:image" content="${image}">`
     expect(await getUrlInfo(`${site}/page${number}`)).not.toHaveProperty('jpegThumbnail')
     await getUrlInfo(`${site}/page${number}`, { uploadImage }).catch(() => {})
@@ -282,7 +315,9 @@ it('reaches nothing on this device or beside it', async () => {
 
   internet.clear()
   requests = []
-  for (const url of [`${site}/page`, `http://2130706433:${portOf(plain)}/page`, local, 'localhost']) {
+  const hosts = ['127.0.0.1', '2130706433', '[::ffff:127.0.0.1]', 'localhost']
+  const urls = hosts.map(host => `http://${host}:${portOf(plain)}/page`)
+  for (const url of [...urls, `https://localhost:${portOf(secure)}/picture.png`, 'localhost']) {
     await expect(getUrlInfo(url)).rejects.toThrow('not on the open internet')
   }
   expect(requests).toEqual([])

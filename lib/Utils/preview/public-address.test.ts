@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { isPublicAddress } from './public-address'
 
 it.each(['8.8.8.8', '172.32.0.1', '100.128.0.1', '2606:4700::1111', '::ffff:8.8.8.8', '64:ff9b::808:808'])(
-  'takes %s for public',
+  'takes "%s" for public',
   address => expect(isPublicAddress(address)).toBe(true),
 )
 
@@ -27,4 +27,4 @@ it.each([
   '2002:7f00:1::',
   'localhost',
   '',
-])('takes %s for private', address => expect(isPublicAddress(address)).toBe(false))
+])('takes "%s" for private', address => expect(isPublicAddress(address)).toBe(false))

@@ -30,7 +30,7 @@ function listOf(subnets: string[]): BlockList {
   return list
 }
 
-const embedded = (subnets: string[]) =>
+const embeddedInV6 = (subnets: string[]) =>
   V4_IN_V6.flatMap(prefix =>
     subnets.map(subnet => {
       const [net, length] = subnet.split('/')
@@ -38,12 +38,12 @@ const embedded = (subnets: string[]) =>
     }),
   )
 
-const open = listOf([PUBLIC_V6, ...embedded(['0.0.0.0/0'])])
-const closed = listOf([...NOT_PUBLIC_V4, ...NOT_PUBLIC_V6, ...embedded(NOT_PUBLIC_V4)])
+const publicRanges = listOf([PUBLIC_V6, ...embeddedInV6(['0.0.0.0/0'])])
+const privateRanges = listOf([...NOT_PUBLIC_V4, ...NOT_PUBLIC_V6, ...embeddedInV6(NOT_PUBLIC_V4)])
 
 /** The SSRF check: true only for an IP address on the public internet. */
 export function isPublicAddress(address: string): boolean {
   const version = isIP(address)
-  if (version === 4) return !closed.check(address, 'ipv4')
-  return version === 6 && open.check(address, 'ipv6') && !closed.check(address, 'ipv6')
+  if (version === 4) return !privateRanges.check(address, 'ipv4')
+  return version === 6 && publicRanges.check(address, 'ipv6') && !privateRanges.check(address, 'ipv6')
 }

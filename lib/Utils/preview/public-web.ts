@@ -47,12 +47,12 @@ export async function fetchPublic<T>(
   }
 }
 
-/** Where a redirect leads, also one that the server has written wrongly. */
+/** Resolves a redirect's `Location`, and corrects common mistakes of servers. */
 function readLocation(location: string, from: URL): string {
   // Node reads headers as Latin-1. This may be UTF-8 that should have been escaped
   const text = Buffer.from(location, 'latin1').toString()
   const target = new URL(text.includes('\ufffd') ? location : text, from)
-  // Behind a TLS proxy a server may write "http:" for itself. If it means that, it leads to where we are
+  // Behind a TLS proxy a server may write "http:" for its own https pages. To the same page it is a real downgrade
   const secure = target.href.replace(/^http:/, 'https:')
   const isItself = from.protocol === 'https:' && isSameSite(from, target) && from.port === target.port
   return isItself && secure !== from.href ? secure : target.href
@@ -64,7 +64,7 @@ const bareHost = ({ hostname }: URL) => hostname.replace(/^www\./, '')
 
 function decompress(response: IncomingMessage): Readable {
   if (!/gzip/i.test(response.headers['content-encoding'] ?? '')) return response
-  // Like browsers, read also what lacks its checksum
+  // Like browsers, accept a gzip stream that is cut short
   return pipeline(response, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {})
 }
 

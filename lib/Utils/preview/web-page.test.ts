@@ -13,12 +13,12 @@ it.each([
   ['a character that is escaped twice', '<title>&amp;lt;</title>', '&lt;'],
   ['a legacy charset', '<meta charset=windows-1252><title>Ren\xe9e\x92s</title>', 'Renée’s'],
   ['a charset in a comment', '<!-- <meta charset=windows-1252> --><title>Ren\xc3\xa9e</title>', 'Renée'],
-  ['an unknown charset', '<meta charset=hebrew-9><title>\xf9\xec\xe5\xed</title>', undefined],
-  ['a letter cut in two', '<title>\xd7\x90\xd7\x91 \xd7</title>', 'אב'],
-  ['one character of another charset', '<title>\x95 Party</title>', 'Party'],
-  ['a letter cut in two before "..."', '<title>\xd7\x90\xd7\x91\xf0\x9f\x8e...</title>', 'אב...'],
-  ['a letter cut in two before its site', '<title>Ren\xc3 - Party</title>', 'Ren - Party'],
-  ['one accented letter of another charset', '<title>Zo\xeb & Tom</title>', undefined],
+  ['an unknown charset (gives none)', '<meta charset=hebrew-9><title>\xf9\xec\xe5\xed</title>', undefined],
+  ['a title truncated within a character', '<title>\xd7\x90\xd7\x91 \xd7</title>', 'אב'],
+  ['a stray character of another charset', '<title>\x95 Party</title>', 'Party'],
+  ['a title truncated within a character before "..."', '<title>\xd7\x90\xd7\x91\xf0\x9f\x8e...</title>', 'אב...'],
+  ['a title truncated within a character before the site name', '<title>Ren\xc3 - Party</title>', 'Ren - Party'],
+  ['an accented letter of another charset (gives none)', '<title>Zo\xeb & Tom</title>', undefined],
   ['nesting without end', `<title>Top</title>${'<b>'.repeat(5000)}<meta property=og:title content=Deep>`, 'Top'],
 ])('reads the title of a page with %s', async (_, html, title) => {
   expect((await read(html)).title).toBe(title)
@@ -37,7 +37,7 @@ it.each([
   ['to the end of its head', 'og:title', '</head>', undefined],
   ['past a </header>', 'og:title', '</header>', 'More'],
   ['past a </head> in a comment', 'og:title', '<!-- </head> -->', 'More'],
-  ['past a head without a title for previews', 'title', '</head>', 'More'],
+  ['past a head without og:title', 'title', '</head>', 'More'],
 ])('reads a page %s', async (_, name, end, description) => {
   const pieces = [`<head><meta name=${name} content=Party>`.padEnd(1024) + end, '<meta name=description content=More>']
   expect(await readPage(pieces.map(Buffer.from), 'text/html')).toMatchObject({ title: 'Party', description })

@@ -14,32 +14,32 @@ const MAX_DEPTH = 512
 const SLICE_LENGTH = 16 * 1024
 /** A page's metadata is near its beginning. */
 const PAGE_LIMIT = 1024 * 1024
-const BEGINNING = 1024
+const CHARSET_SCAN_LENGTH = 1024
 
 type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
 /**
- * Reads the title and meta tags, up to the end of the head if a title for previews stood there. Pages are untrusted, so
+ * Reads the title and meta tags, up to the end of the head if that has an `og:title`. Pages are untrusted, so
  * this takes linear time at worst.
  */
 export async function readPage(body: Bytes, contentType: string): Promise<PageSummary> {
   const { Parser } = await import('htmlparser2')
-  const facts = new Map<string, string>()
+  const metadata = new Map<string, string>()
   const images: string[] = []
-  const keepFirst = (name: string, value: string) => facts.has(name) || facts.set(name, value)
+  const keepFirst = (name: string, value: string) => metadata.has(name) || metadata.set(name, value)
   let depth = 0
   let text = ''
-  let hasHead = false
-  let isRead = false
+  let isHeadClosed = false
+  let isComplete = false
 
   const parser = new Parser({
     onopentag(tag, { property, name = '', content }) {
       text = ''
       if (++depth > MAX_DEPTH) parser.pause()
       if (tag !== 'meta' || !content) return
-      const fact = (property ?? name).toLowerCase()
-      if (/^(og|twitter):image(:url|:src)?$/.test(fact)) images.push(asShown(content))
-      else keepFirst(fact, content)
+      const key = (property ?? name).toLowerCase()
+      if (/^(og|twitter):image(:url|:src)?$/.test(key)) images.push(normalizeText(content))
+      else keepFirst(key, content)
     },
     ontext(piece) {
       text += piece
@@ -48,8 +48,8 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
       depth--
       if (tag === 'title' && text) keepFirst('title', text)
       if (tag !== 'head') return
-      hasHead = true
-      isRead = facts.has('og:title')
+      isHeadClosed = true
+      isComplete = metadata.has('og:title')
     },
   })
   try {
@@ -58,15 +58,16 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
         parser.write(html.slice(start, start + SLICE_LENGTH))
         await yieldToEventLoop()
       }
-      if (isRead) break
+      if (isComplete) break
     }
   } catch (error) {
     // On a slow link the head may be all that arrives in time
-    if (!hasHead) throw error
+    if (!isHeadClosed) throw error
   }
   parser.end()
 
-  const firstOf = (...names: string[]) => names.map(name => legible(asShown(facts.get(name) ?? ''))).find(Boolean)
+  const firstOf = (...names: string[]) =>
+    names.map(name => repairText(normalizeText(metadata.get(name) ?? ''))).find(Boolean)
   return {
     title: firstOf('og:title', 'twitter:title', 'title'),
     description: firstOf('og:description', 'twitter:description', 'description'),
@@ -77,23 +78,23 @@ export async function readPage(body: Bytes, contentType: string): Promise<PageSu
 /** Decodes a page while it arrives. If its header names no charset, its beginning may. */
 async function* decode(body: Bytes, contentType: string): AsyncGenerator<string> {
   let decoder: ReturnType<typeof decoderFor> | undefined
-  let waiting = Buffer.alloc(0)
+  let buffered = Buffer.alloc(0)
   let length = 0
   for await (const piece of body) {
-    waiting = Buffer.concat([waiting, piece])
+    buffered = Buffer.concat([buffered, piece])
     length += piece.length
-    if (length < BEGINNING) continue
-    decoder ??= decoderFor(waiting, contentType)
+    if (length < CHARSET_SCAN_LENGTH) continue
+    decoder ??= decoderFor(buffered, contentType)
     // Unless it is streaming, Node 20 reads windows-1252 as Latin-1, which has no curly quotes or dashes
-    yield decoder.decode(waiting, { stream: true })
-    waiting = Buffer.alloc(0)
+    yield decoder.decode(buffered, { stream: true })
+    buffered = Buffer.alloc(0)
     if (length >= PAGE_LIMIT) return
   }
-  if (!decoder) yield decoderFor(waiting, contentType).decode(waiting, { stream: true })
+  if (!decoder) yield decoderFor(buffered, contentType).decode(buffered, { stream: true })
 }
 
 function decoderFor(page: Uint8Array, contentType: string) {
-  const start = Buffer.from(page.subarray(0, BEGINNING)).toString('latin1')
+  const start = Buffer.from(page.subarray(0, CHARSET_SCAN_LENGTH)).toString('latin1')
   const charset = /charset=["']?([\w-]+)/i.exec(`${contentType} ${start.replace(/<!--.*?(-->|$)/gs, '')}`)?.[1]
   try {
     return new TextDecoder(charset)
@@ -105,7 +106,7 @@ function decoderFor(page: Uint8Array, contentType: string) {
 const MAX_LENGTH = 1000
 
 /** Collapses whitespace and truncates. */
-function asShown(text: string): string {
+function normalizeText(text: string): string {
   const tidy = text
     .slice(0, 10 * MAX_LENGTH)
     .replace(/\s+/g, ' ')
@@ -114,13 +115,13 @@ function asShown(text: string): string {
 }
 
 /**
- * A replacement character is a letter that the page has cut in two, at the end or before "..." or "– Site". Elsewhere,
- * beside a Latin letter, it is an accented one in an unknown charset.
+ * A replacement character at the end, or before "..." or "- Site", is one that the page has truncated within its bytes.
+ * Elsewhere, beside a Latin letter, it is an accented one in an unknown charset.
  */
-const CUT_LETTER = / ?\ufffd(?=$|\.{3}|\u2026| [-|\u2013\u2014] )| ?(?<![a-z])\ufffd(?![a-z])/i
+const TRUNCATED_CHARACTER = / ?\ufffd(?=$|\.{3}|\u2026| [-|\u2013\u2014] )| ?(?<![a-z])\ufffd(?![a-z])/i
 
 /** Empty for text in a charset that is unknown here: phones read only UTF-8 and UTF-16. */
-function legible(text: string): string {
-  const whole = text.replace(CUT_LETTER, '').trim()
+function repairText(text: string): string {
+  const whole = text.replace(TRUNCATED_CHARACTER, '').trim()
   return whole.includes('\ufffd') ? '' : whole
 }

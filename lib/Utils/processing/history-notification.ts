@@ -5,7 +5,7 @@ import { statusCodeOf } from '../../Types/status-error'
 import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber } from '../common/numbers'
 import { buildMergedTcTokenIndexWrite, isRegularUser, withTcTokens } from '../keys/tc-token-utils'
-import { untilEnded } from '../media/http-download'
+import { abortOnEnd } from '../media/http-download'
 import { REUPLOAD_REQUIRED_STATUS } from '../media/message-download'
 import { encodeMessage } from '../records/message-plaintext'
 import type { Processing } from './context'
@@ -43,7 +43,7 @@ export async function receiveHistory(
   const finish = () => findUnfinished(processing) && recordNotification(processing)
   const history = await downloadAndProcessHistorySyncNotification(
     notification,
-    untilEnded(options, ended),
+    abortOnEnd(options, ended),
     logger,
   ).catch(error => {
     if (REUPLOAD_REQUIRED_STATUS.includes(statusCodeOf(error) ?? 0)) finish()
