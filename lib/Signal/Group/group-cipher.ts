@@ -1,4 +1,5 @@
 import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/common/crypto'
+import { OLD_COUNTER_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { makeStepBudget } from '../../Utils/keys/step-budget'
 import { SenderKeyMessage } from './sender-key-message'
 import type { SenderKeyName } from './sender-key-name'
@@ -65,7 +66,7 @@ function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessage
   const current = chainKey.getIteration()
   if (current > iteration) {
     const overtaken = state.removeSenderMessageKey(iteration)
-    if (!overtaken) throw new Error(`Received message with old counter: ${current}, ${iteration}`)
+    if (!overtaken) throw new Error(`${OLD_COUNTER_ERROR_TEXT}: ${current}, ${iteration}`)
     return overtaken
   }
 

@@ -1,6 +1,7 @@
 import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession, StepBudget } from '../../Types/signal'
 import { generateSignalPubKey } from '../../Utils/common/crypto'
+import { NO_SESSION_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { makeStepBudget } from '../../Utils/keys/step-budget'
 import { beginSession, isSameBaseKey, joinSession } from './agreement'
 import {
@@ -47,7 +48,7 @@ export async function encryptMessage(
   plaintext: Uint8Array,
 ): Promise<{ type: number; body: Uint8Array }> {
   const record = await storage.loadSession(id)
-  if (!record?.open) throw new Error('No session record')
+  if (!record?.open) throw new Error(NO_SESSION_ERROR_TEXT)
   const identityKey = ourIdentityKey(storage)
   const { session, message } = encryptInSession(record.open, identityKey, plaintext)
   await storage.storeSession(id, openSession(record, session))
@@ -65,7 +66,7 @@ export async function decryptMessage(
   budget = makeStepBudget(),
 ): Promise<Uint8Array> {
   const record = await storage.loadSession(id)
-  if (!record) throw new Error('No session record')
+  if (!record) throw new Error(NO_SESSION_ERROR_TEXT)
   const { session, plaintext } = await decryptInRecord(
     record,
     ourIdentityKey(storage),
@@ -123,7 +124,7 @@ async function decryptInRecord(
       failure ??= error
     }
   }
-  throw failure ?? new Error('No session record')
+  throw failure ?? new Error(NO_SESSION_ERROR_TEXT)
 }
 
 const ourIdentityKey = (storage: SignalStorage): Uint8Array => generateSignalPubKey(storage.getOurIdentity().public)

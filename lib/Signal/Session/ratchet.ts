@@ -9,6 +9,7 @@ import {
   hkdf,
   hmacSign,
 } from '../../Utils/common/crypto'
+import { MISSING_KEYS_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { MAC_LENGTH, type SignalMessage, writeSignalMessage } from './messages'
 
 /** A Double Ratchet session. Immutable: each message yields a new state, which takes effect once it is stored. */
@@ -123,7 +124,7 @@ export function rootKeys(secret: Uint8Array, options: { salt?: Uint8Array; info:
 function takeSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
   if (counter < chain.counter) {
     const found = chain.skipped.find(key => key.counter === counter)
-    if (!found) throw new Error('Key used already or never filled')
+    if (!found) throw new Error(MISSING_KEYS_ERROR_TEXT)
     return { seed: found.seed, rest: () => ({ ...chain, skipped: chain.skipped.filter(key => key !== found) }) }
   }
 

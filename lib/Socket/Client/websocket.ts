@@ -42,7 +42,8 @@ export class WebSocketClient extends AbstractSocketClient {
       headers: headersByName(options.headers),
       // Not `handshakeTimeout`: it limits each silence, so a dying link takes a multiple of it, and a trickle is endless
       finishRequest(request: ClientRequest, socket: WebSocket) {
-        const giveUp = () => request.destroy(new Error('Opening handshake has timed out'))
+        const giveUp = () =>
+          request.destroy(Object.assign(new Error('Opening handshake has timed out'), { code: 'ETIMEDOUT' }))
         const cancel = connectTimeoutMs ? startTimeout(giveUp, connectTimeoutMs) : undefined
         for (const end of ['open', 'close']) socket.once(end, () => cancel?.())
         request.end()
