@@ -7,6 +7,7 @@ import type { Logger } from '../Types/logger'
 import type { LIDMappingStore as LIDMappingOperations } from '../Types/signal'
 import { makeMutex } from '../Utils/common/make-mutex'
 import {
+  HOSTED_DEVICE,
   isAnyLidUser,
   isAnyPnUser,
   isHostedLidUser,
@@ -17,7 +18,6 @@ import {
   jidEncode,
   transferDevice,
 } from '../WABinary/jid-utils'
-import { HOSTED_DEVICE } from './address'
 
 /** Asks the service for the LIDs of phone numbers. */
 export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>

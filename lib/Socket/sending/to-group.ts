@@ -3,13 +3,11 @@ import type { GroupMetadata } from '../../Types/group'
 import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/records/message-plaintext'
-import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
+import { HOSTED_DEVICE, isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
 import { getDevicesForSend } from './devices'
 import { isOwnUser, type Outgoing, type Sealed } from './outgoing'
 import { encNode, encryptForEach } from './participants'
 import { answeredInTime, type SendingState } from './state'
-
-const HOSTED_DEVICE = 99
 
 /**
  * Encrypts once with our sender key, for a group or a status audience. The sender key is distributed to each device not
