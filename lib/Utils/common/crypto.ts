@@ -17,6 +17,7 @@ import { bytesToNumberLE, numberToBytesLE } from '@noble/curves/utils.js'
 import { LRUCache } from 'lru-cache'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 import type { CurveKeyPair, SignedCurveKeyPair } from '../../Types/auth'
+import { toBase64url } from './base64'
 
 /** Prepends the type byte to a raw public key. A key of 33 bytes has it already. */
 export const generateSignalPubKey = (key: Uint8Array): Uint8Array =>
@@ -27,7 +28,7 @@ export const Curve = {
   generateKeyPair(): CurveKeyPair {
     // Not generateKeyPairSync: in Node 20 it hangs when many pairs are generated and exported
     const secret = clamp(randomBytes(32))
-    return { private: secret, public: fromBase64(createPublicKey(agreementKey(secret)).export({ format: 'jwk' }).x) }
+    return { private: secret, public: fromBase64url(createPublicKey(agreementKey(secret)).export({ format: 'jwk' }).x) }
   },
 
   sharedKey(privateKey: Uint8Array, publicKey: Uint8Array): Buffer {
@@ -146,9 +147,7 @@ function sha512(...parts: Uint8Array[]): Buffer {
   return hash.digest()
 }
 
-const toBase64url = (bytes: Uint8Array): string =>
-  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64url')
-const fromBase64 = (text = ''): Buffer => Buffer.from(text, 'base64url')
+const fromBase64url = (text = ''): Buffer => Buffer.from(text, 'base64url')
 
 const gcm = { authTagLength: 16 }
 
@@ -221,6 +220,15 @@ export function hkdf(
   }
   return output
 }
+
+/** A key derived from a message's own secret, for what refers to that message: a vote, a response, a reporting token. */
+export const generateMsgSecretKey = (
+  modificationType: string,
+  messageId: string,
+  sender: string,
+  modifier: string,
+  secret: Uint8Array,
+): Buffer => hkdf(secret, 32, { info: messageId + sender + modifier + modificationType })
 
 const PAIRING_CODE_ROUNDS = 2 << 16
 

@@ -1,3 +1,5 @@
+import { toBase64 } from '../common/base64'
+
 type Fields = Record<string, unknown>
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -6,7 +8,7 @@ const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8A
 
 const describe = (bytes: Uint8Array) => ({
   type: 'Buffer',
-  data: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+  data: toBase64(bytes),
 })
 
 /** Replacer and reviver for JSON with bytes, as the credentials folder stores it: {"type":"Buffer","data":base64}. */
