@@ -1,3 +1,4 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { makeTestDevice } from './test-device'
 
@@ -10,7 +11,7 @@ async function hostWithSessions(...devices: string[]) {
   const [host, guest] = [makeTestDevice(), makeTestDevice()]
   for (const jid of devices) await host.repository.injectE2ESession({ jid, session: await guest.publishKeys() })
   const sessions = () => [...host.rows.keys()].filter(row => row.startsWith('session')).sort()
-  const learn = () => host.repository.lidMapping.storeLIDPNMappings([{ lid: LID, pn: PN }])
+  const learn = (lid = LID) => host.repository.lidMapping.storeLIDPNMappings([{ lid, pn: PN }])
   return { host, guest, sessions, learn, ...host.repository }
 }
 
@@ -59,6 +60,20 @@ test('whoever comes while a session moves finds it', async () => {
   await learn()
   await Promise.all([PN, LID, PN].map(jid => encryptMessage({ jid, data: text })))
   expect(await Promise.all([PN, LID].map(validateSession))).toEqual([{ exists: true }, { exists: true }])
+})
+
+test('a session whose user gets a new LID while it waits for the row lock is stored under the new LID', async () => {
+  const { host, guest, learn, sessions, injectE2ESession } = await hostWithSessions()
+  await learn()
+  const session = await guest.publishKeys()
+  let stored: Promise<void> | undefined
+  await host.keys.withRowLock('session', '777_1.0', async () => {
+    stored = injectE2ESession({ jid: PN, session })
+    await yieldToEventLoop()
+    await learn('888@lid')
+  })
+  await stored
+  expect(sessions()).toEqual(['session 888_1.0'])
 })
 
 test('a deleted session is gone under both addresses', async () => {
