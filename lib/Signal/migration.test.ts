@@ -15,7 +15,7 @@ async function hostWithSessions(...devices: string[]) {
   return { host, guest, sessions, learn, ...host.repository }
 }
 
-test('the sessions with all known devices move to the LID, hosted ones and the named one included', async () => {
+test('migration moves the sessions of the given device and of all listed ones, hosted ones included', async () => {
   const { host, sessions, migrateSession } = await hostWithSessions(
     PN,
     '123:2@s.whatsapp.net',
@@ -46,7 +46,7 @@ test('an open session under the LID stays open, and the moved one still reads wh
   expect(await under(LID)).toEqual(old)
 })
 
-test('a session follows its user to a LID that nobody migrated it to, under either address', async () => {
+test('the first look-up by PN or LID moves a session to the newly known LID', async () => {
   for (const jid of [PN, LID]) {
     const { learn, sessions, validateSession } = await hostWithSessions(PN)
     await learn()
@@ -55,7 +55,7 @@ test('a session follows its user to a LID that nobody migrated it to, under eith
   }
 })
 
-test('whoever comes while a session moves finds it', async () => {
+test('encrypting during a LID migration finds the session', async () => {
   const { learn, encryptMessage, validateSession } = await hostWithSessions(PN)
   await learn()
   await Promise.all([PN, LID, PN].map(jid => encryptMessage({ jid, data: text })))

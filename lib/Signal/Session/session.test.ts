@@ -57,7 +57,7 @@ test('pre-key messages go out until the peer has answered', async () => {
   expect((await we.encrypt('three')).type).not.toBe(PREKEY_TYPE)
 })
 
-test('what fails changes nothing', async () => {
+test('a rejected message leaves the session record unchanged', async () => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys())
   const first = await they.encrypt('first')
@@ -173,7 +173,7 @@ test('keys with a wrong signature begin no session', async () => {
   await expect(we.encrypt('hello')).rejects.toThrow('No session record')
 })
 
-test('joined records keep the newer open session and the use of the older', async () => {
+test('merged records keep the newer session open, and the older one still decrypts', async () => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys())
   await we.decrypt(await they.encrypt('under the old address'))
