@@ -3,7 +3,6 @@ import type { E2ESession, StepBudget } from '../../Types/signal'
 import { generateSignalPubKey } from '../../Utils/common/crypto'
 import { NO_SESSION_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { makeStepBudget } from '../../Utils/keys/step-budget'
-import { beginSession, isSameBaseKey, joinSession } from './agreement'
 import {
   type PreKeyMessage,
   readPreKeyMessage,
@@ -11,8 +10,9 @@ import {
   type SignalMessage,
   writePreKeyMessage,
 } from './messages'
-import { decryptInSession, encryptInSession, hasChain, isSame, type Session } from './ratchet'
-import { findSession, openSession, type SessionRecord, sessionsOf } from './record'
+import { decryptInSession, encryptInSession, equalBytes, hasChain, type Session } from './ratchet'
+import { findSession, type SessionRecord, sessionsOf, setOpenSession } from './record'
+import { acceptSession, initiateSession, isSameBaseKey } from './x3dh'
 
 /**
  * The store for keys and sessions. An id is a device's Signal address as a string. The caller of an operation holds the
@@ -37,9 +37,9 @@ const NO_SESSIONS: SessionRecord = { closed: [] }
 
 /** Opens a new session with a device from its key bundle. */
 export async function buildSession(storage: SignalStorage, id: string, keys: E2ESession): Promise<void> {
-  const session = beginSession(storage.getOurIdentity(), keys)
+  const session = initiateSession(storage.getOurIdentity(), keys)
   const record = (await storage.loadSession(id)) ?? NO_SESSIONS
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
 }
 
 export async function encryptMessage(
@@ -51,7 +51,7 @@ export async function encryptMessage(
   if (!record?.open) throw new Error(NO_SESSION_ERROR_TEXT)
   const identityKey = ourIdentityKey(storage)
   const { session, message } = encryptInSession(record.open, identityKey, plaintext)
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
 
   const { pending, baseKey } = session
   if (!pending) return { type: WHISPER_TYPE, body: message }
@@ -73,7 +73,7 @@ export async function decryptMessage(
     readSignalMessage(bytes),
     budget,
   )
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
   return plaintext
 }
 
@@ -88,22 +88,23 @@ export async function decryptPreKeyMessage(
   // The peer sends pre-key messages until we reply, and the first one has consumed the one-time pre-key
   const known = findSession(
     record,
-    ({ baseKey, identityKey }) => isSame(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
+    ({ baseKey, identityKey }) =>
+      equalBytes(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
   )
-  const before = known ?? (await joinWithOurKeys(storage, message))
+  const before = known ?? (await acceptWithOurKeys(storage, message))
   const inner = readSignalMessage(message.message)
   const { session, plaintext } = await decryptInSession(before, ourIdentityKey(storage), inner, budget)
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
   if (!known && message.preKeyId !== undefined) await storage.removePreKey(message.preKeyId)
   return plaintext
 }
 
-async function joinWithOurKeys(storage: SignalStorage, message: PreKeyMessage): Promise<Session> {
+async function acceptWithOurKeys(storage: SignalStorage, message: PreKeyMessage): Promise<Session> {
   const signedPreKey = await storage.loadSignedPreKey(message.signedPreKeyId)
-  if (message.preKeyId === undefined) return joinSession(message, storage.getOurIdentity(), signedPreKey)
+  if (message.preKeyId === undefined) return acceptSession(message, storage.getOurIdentity(), signedPreKey)
   const preKey = await storage.loadPreKey(message.preKeyId)
   if (!preKey) throw new Error('Invalid pre-key id')
-  return joinSession(message, storage.getOurIdentity(), signedPreKey, preKey)
+  return acceptSession(message, storage.getOurIdentity(), signedPreKey, preKey)
 }
 
 /** Tries closed sessions too: the peer may have sent before it knew of the open one, or have started its own. */

@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { seededRandom } from '../../../dev/random'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import { BufferJSON } from '../../Utils/keys/buffer-json'
-import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
+import { deserializeRecord, mergeRecords, PREKEY_TYPE, serializeRecord } from '.'
 import { readPreKeyMessage, writePreKeyMessage } from './messages'
 import { ourParty, type Sent, theirParty } from './test-parties'
 
@@ -183,10 +183,10 @@ test('merged records keep the newer session open, and the older one still decryp
   await we.begin(they.publishKeys())
   const newer = we.record()
 
-  expect(joinRecords({ closed: [] }, older)).toEqual(older)
-  const joined = joinRecords(newer, older)
+  expect(mergeRecords({ closed: [] }, older)).toEqual(older)
+  const joined = mergeRecords(newer, older)
   expect(joined.open).toEqual(newer.open)
-  expect(joinRecords(joined, older)).toEqual(joined)
+  expect(mergeRecords(joined, older)).toEqual(joined)
   we.stored = serializeRecord(joined)
   expect(await we.decrypt(late)).toBe('late')
 })

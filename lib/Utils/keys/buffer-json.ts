@@ -6,7 +6,7 @@ const isRecord = (value: unknown): value is Fields =>
 
 const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8Array
 
-const describe = (bytes: Uint8Array) => ({
+const encodeBytes = (bytes: Uint8Array) => ({
   type: 'Buffer',
   data: toBase64(bytes),
 })
@@ -15,12 +15,12 @@ const describe = (bytes: Uint8Array) => ({
 export const BufferJSON = {
   /** Converts bytes while visiting their parent: `toJSON` runs before a replacer, and makes an array of numbers. */
   replacer(_key: string, value: unknown): unknown {
-    if (isBytes(value)) return describe(value)
+    if (isBytes(value)) return encodeBytes(value)
     if (!isRecord(value)) return value
-    if (value.type === 'Buffer' && Array.isArray(value.data)) return describe(Buffer.from(value.data))
+    if (value.type === 'Buffer' && Array.isArray(value.data)) return encodeBytes(Buffer.from(value.data))
     if (!Object.values(value).some(isBytes)) return value
     return Object.fromEntries(
-      Object.entries(value).map(([name, field]) => [name, isBytes(field) ? describe(field) : field]),
+      Object.entries(value).map(([name, field]) => [name, isBytes(field) ? encodeBytes(field) : field]),
     )
   },
 

@@ -52,7 +52,7 @@ export async function resolveIssuanceJid(
 }
 
 /**
- * Runs `work` under the token lock, in its own transaction, which commits on return even inside a wider one. Not
+ * Runs `work` under the token lock, in its own transaction, which commits on return even inside another one. Not
  * reentrant: a nested call deadlocks.
  */
 export function withTcTokens<T>(keys: TransactionalKeyStore, work: () => Promise<T>): Promise<T> {
@@ -82,7 +82,7 @@ export const readTcToken = (
     return rest
   })
 
-/** A contact's row and its JID. Without a token there, one counts that came under the PN before the LID was known. */
+/** A contact's row and its JID. Falls back to a token that was stored under the PN before the LID was known. */
 export async function findTcToken(keys: TransactionalKeyStore, jid: string, getLIDForPN: GetLIDForPN, logger?: Logger) {
   const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
   const row = await readTcToken(keys, storageJid, logger)
