@@ -55,7 +55,7 @@ test("looking up a user's old LID does not replace their new one", async () => {
   expect(await known.getLIDForPN('123@s.whatsapp.net')).toBe('2@lid')
 })
 
-test('the service is asked once for all that is unknown, and what it says is kept', async () => {
+test('unknown phone numbers are looked up in one request, and the reply is stored', async () => {
   const { rows, store, askService, mapping } = setUp([
     { pn: '123@s.whatsapp.net', lid: '777@lid' },
     { pn: '999@s.whatsapp.net', lid: '998@lid' },

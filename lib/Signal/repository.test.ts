@@ -125,7 +125,7 @@ test('a device killed right after it has encrypted goes on, and the peer reads e
   await rm(folder, { recursive: true })
 })
 
-test('a forged pre-key message destroys nothing, a new identity begins a new session', async () => {
+test('a forged pre-key message changes no row, a genuine one from a new identity starts a session', async () => {
   const { host, guest } = await startChat()
   await read(host, GUEST, await write(guest, HOST, 'hello host'))
   const before = new Map(host.rows)
@@ -185,7 +185,7 @@ test('the base key that a caller gets is a copy', async () => {
   expect((await host.repository.getSessionInfo(GUEST))?.baseKey).toEqual(baseKey)
 })
 
-test('a store that fails to read costs no session', async () => {
+test('a failed read of the store leaves the stored session in place', async () => {
   const { host, guest } = await startChat()
   const session = await guest.publishKeys()
   const row = host.rows.get('session 123.0')

@@ -111,7 +111,7 @@ test.each<[string, (key: Buffer) => Uint8Array, string]>([
     key => generateSignalPubKey(Fp.toBytes(Fp.inv(Fp.fromBytes(key.subarray(1))))),
     KEY_IS_GONE,
   ],
-])('a pre-key message cannot be replayed with its base key %s', async (_, respell, failure) => {
+])('a pre-key message cannot be replayed with its base key %s', async (_, changeKey, failure) => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys(false))
   const sent = await they.encrypt('once')
@@ -119,7 +119,7 @@ test.each<[string, (key: Buffer) => Uint8Array, string]>([
   const before = we.stored
 
   const message = readPreKeyMessage(sent.body)
-  const body = writePreKeyMessage({ ...message, baseKey: respell(Buffer.from(message.baseKey)) })
+  const body = writePreKeyMessage({ ...message, baseKey: changeKey(Buffer.from(message.baseKey)) })
   await expect(we.decrypt({ ...sent, body })).rejects.toThrow(failure)
   expect(we.stored).toBe(before)
 })
@@ -135,7 +135,7 @@ test('a counter far ahead is refused, one within reach is not', async () => {
   expect(await we.decrypt(beyond)).toBe('beyond')
 })
 
-test('a record keeps old sessions for messages on their way, but does not grow for ever', async () => {
+test('a record keeps the last 20 closed sessions for late messages', async () => {
   const [we, they] = [ourParty(), theirParty()]
   const late: Sent[] = []
   for (let session = 0; session < 30; session++) {
@@ -152,7 +152,7 @@ test('a record keeps old sessions for messages on their way, but does not grow f
   await expect(we.decrypt(late[10]!)).rejects.toThrow(KEY_IS_GONE)
 })
 
-test('a peer with a new identity begins afresh', async () => {
+test('a session from a new identity key drops the sessions of the old one', async () => {
   const [we, they, theyAgain] = [ourParty(), theirParty(), theirParty()]
   await they.begin(we.publishKeys())
   await we.decrypt(await they.encrypt('hello'))
@@ -191,7 +191,7 @@ test('merged records keep the newer session open, and the older one still decryp
   expect(await we.decrypt(late)).toBe('late')
 })
 
-test('a broken row is an error, not a record', async () => {
+test('deserialising a corrupt record throws', async () => {
   const we = ourParty()
   await we.begin(theirParty().publishKeys())
   const row = we.stored!

@@ -96,14 +96,14 @@ test.each([1, 1000, 1e6])(
     frames[0]![0]! ^= 1
     const stream = Buffer.concat(frames.map(frame))
 
-    const heard: string[] = []
-    const onFrame = (node: Uint8Array | BinaryNode) => heard.push((node as BinaryNode).tag)
-    const onUnreadable = () => heard.push('unreadable')
+    const received: string[] = []
+    const onFrame = (node: Uint8Array | BinaryNode) => received.push((node as BinaryNode).tag)
+    const onUnreadable = () => received.push('unreadable')
     const pieces = Array.from({ length: Math.ceil(stream.length / size) }, (_, at) =>
       stream.subarray(at * size, (at + 1) * size),
     )
     await Promise.all(pieces.map(piece => noise.decodeFrame(piece, onFrame, onUnreadable)))
-    expect(heard).toEqual(['unreadable', 'slow', 'second', 'unreadable', 'last'])
+    expect(received).toEqual(['unreadable', 'slow', 'second', 'unreadable', 'last'])
   },
 )
 

@@ -74,7 +74,7 @@ describe('key bundles of others', () => {
     preKey: { keyId: 65_536, publicKey: Buffer.concat([Buffer.of(5), key(4)]) },
   }
 
-  test('a refused or broken device costs no other its session, and the first failure is reported', async () => {
+  test('a refused or broken one does not block the others, and the first error is thrown', async () => {
     const user = (jid: string, ...content: BinaryNode[]) => node('user', content, { jid })
     const reply = node('iq', [
       node('list', [

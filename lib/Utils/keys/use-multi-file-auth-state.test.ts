@@ -71,7 +71,7 @@ test('reads an app-state key as earlier versions stored it', async () => {
   expect(await state.keys.get('app-state-sync-key', ['old'])).toEqual({ old: syncKey })
 })
 
-test('what is done to one entry is done in the order of the calls', async () => {
+test('reads and writes of one entry run in call order', async () => {
   const { keys } = (await useMultiFileAuthState(home)).state
   const many = Object.fromEntries(Array.from({ length: 100 }, (_, id) => [id, Buffer.of(0)]))
   const read = async () => (await keys.get('session', ['x'])).x
