@@ -1,9 +1,8 @@
 import { USER_SERVER } from '../Defaults/settings'
 import type { ProtocolAddress } from '../Types/auth'
-import { jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
+import { HOSTED_DEVICE, jidDecode, jidEncode, WAJIDDomains } from '../WABinary/jid-utils'
 
 const { WHATSAPP, LID, HOSTED, HOSTED_LID } = WAJIDDomains
-export const HOSTED_DEVICE = 99
 
 /** A device's Signal address, `user[_domain].device`: the id of its rows in the key store. */
 export function addressOf(jid: string): string {

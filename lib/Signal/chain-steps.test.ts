@@ -41,8 +41,8 @@ async function receive({ repository }: TestDevice, parts: Part[]) {
   endTurn()
   clearImmediate(timer)
 
-  const said = fullMessage.message?.conversation ?? fullMessage.messageStubParameters?.[0]
-  return { said, steps: turns.reduce((sum, steps) => sum + steps), atOnce: Math.max(...turns) }
+  const outcome = fullMessage.message?.conversation ?? fullMessage.messageStubParameters?.[0]
+  return { outcome, steps: turns.reduce((sum, steps) => sum + steps), atOnce: Math.max(...turns) }
 }
 
 /** `late` is a message of the first session, sent under a new ratchet key after `lost` skipped ones. */
@@ -78,8 +78,8 @@ test('all parts of a stanza share one budget of chain steps, and the event loop 
   const { host } = await hostWithSessions(21)
   const [single, group] = [forgery(1990), await groupForgery(host, 1990)]
   for (const parts of [[single], [single, single, single], [group, single], [single, group], [forgery(20), group]]) {
-    const { said, steps, atOnce } = await receive(host, parts)
-    expect(said).toMatch(/Bad MAC|InvalidMessageException/)
+    const { outcome, steps, atOnce } = await receive(host, parts)
+    expect(outcome).toMatch(/Bad MAC|InvalidMessageException/)
     expect(steps).toBeGreaterThanOrEqual(1990)
     expect(steps).toBeLessThanOrEqual(4500)
     expect(atOnce).toBeLessThanOrEqual(2000)
@@ -88,8 +88,8 @@ test('all parts of a stanza share one budget of chain steps, and the event loop 
 
 test('a message that fails is tried once', async () => {
   const { host } = await hostWithSessions(1)
-  const { said, steps } = await receive(host, [forgery(100)])
-  expect(said).toBe('Bad MAC')
+  const { outcome, steps } = await receive(host, [forgery(100)])
+  expect(outcome).toBe('Bad MAC')
   expect(steps).toBeLessThanOrEqual(101)
 })
 
@@ -99,5 +99,5 @@ test.each([
 ])('a late message in the oldest of $sessions sessions is read after $lost lost ones', async ({ sessions, lost }) => {
   const { host, late } = await hostWithSessions(sessions, lost)
   await receive(host, [forgery(2000)])
-  expect(await receive(host, [late])).toMatchObject({ said: 'late' })
+  expect(await receive(host, [late])).toMatchObject({ outcome: 'late' })
 })

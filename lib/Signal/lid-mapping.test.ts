@@ -47,7 +47,7 @@ test('a stored pair serves all devices in both directions, from memory and after
   expect(store.set).toHaveBeenCalledTimes(1)
 })
 
-test('a user with a new LID is found under it, whoever asks for the earlier one in between', async () => {
+test("looking up a user's old LID does not replace their new one", async () => {
   const { mapping, restart } = setUp()
   for (const lid of ['1@lid', '2@lid']) await mapping.storeLIDPNMappings([{ lid, pn: '123@s.whatsapp.net' }])
   const known = restart()
@@ -55,7 +55,7 @@ test('a user with a new LID is found under it, whoever asks for the earlier one 
   expect(await known.getLIDForPN('123@s.whatsapp.net')).toBe('2@lid')
 })
 
-test('the service is asked once for all that is unknown, and what it says is kept', async () => {
+test('unknown phone numbers are looked up in one request, and the reply is stored', async () => {
   const { rows, store, askService, mapping } = setUp([
     { pn: '123@s.whatsapp.net', lid: '777@lid' },
     { pn: '999@s.whatsapp.net', lid: '998@lid' },
@@ -74,14 +74,14 @@ test('the service is asked once for all that is unknown, and what it says is kep
   expect(askService).toHaveBeenCalledTimes(1)
 })
 
-test('device 99 is the hosted one, also when it is asked for on the user server', async () => {
+test('device 99 maps to the hosted servers, even when asked for on the user server', async () => {
   const { mapping } = setUp([{ pn: '123@s.whatsapp.net', lid: '777@lid' }])
   const [pn, lid] = ['123:99@s.whatsapp.net', '777:99@hosted.lid']
   expect(await mapping.getLIDsForPNs([pn])).toEqual([{ pn: '123:99@hosted', lid }])
   expect(await mapping.getLIDForPN(pn)).toBe(lid)
 })
 
-test('a mapping is stored before it counts, also inside a transaction that fails', async () => {
+test('a mapping that cannot be stored is not cached, and a stored one survives a rollback', async () => {
   const { store, keys, mapping } = setUp()
   const pair = { lid: '777@lid', pn: '123@s.whatsapp.net' }
   store.set.mockRejectedValueOnce(new Error('disk full'))

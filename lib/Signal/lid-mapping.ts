@@ -7,6 +7,7 @@ import type { Logger } from '../Types/logger'
 import type { LIDMappingStore as LIDMappingOperations } from '../Types/signal'
 import { makeMutex } from '../Utils/common/make-mutex'
 import {
+  HOSTED_DEVICE,
   isAnyLidUser,
   isAnyPnUser,
   isHostedLidUser,
@@ -17,7 +18,6 @@ import {
   jidEncode,
   transferDevice,
 } from '../WABinary/jid-utils'
-import { HOSTED_DEVICE } from './address'
 
 /** Asks the service for the LIDs of phone numbers. */
 export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>
@@ -122,7 +122,7 @@ export class LIDMappingStore implements LIDMappingOperations {
       if (!lid) return []
       const pn = unknown.has(user) && device === HOSTED_DEVICE ? jidEncode(user, 'hosted', device) : jid
       const source = unknown.has(user) ? 'USYNC success for ' : ''
-      this.#trace(() => `getLIDForPN: ${source}${pn} → ${lid} (user mapping with device ${device})`)
+      this.#trace(() => `getLIDForPN: ${source}${pn} \u2192 ${lid} (user mapping with device ${device})`)
       return [{ lid, pn }]
     })
   }
@@ -147,7 +147,7 @@ export class LIDMappingStore implements LIDMappingOperations {
         return []
       }
       const pn = toPN(lid, pnUser)
-      this.#trace(() => `Found reverse mapping: ${lid} → ${pn}`)
+      this.#trace(() => `Found reverse mapping: ${lid} \u2192 ${pn}`)
       return [{ lid, pn }]
     })
   }
@@ -180,10 +180,10 @@ function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => 
     const rows = new Map(Object.entries(await keys.get('lid-mapping', [...missing].map(rowId))))
     for (const user of missing) {
       // A mapping that was cached during the read is newer than the row.
-      const other = cache.get(user) ?? rows.get(rowId(user))
-      if (!other) continue
-      found.set(user, other)
-      cache.set(user, other)
+      const mapped = cache.get(user) ?? rows.get(rowId(user))
+      if (!mapped) continue
+      found.set(user, mapped)
+      cache.set(user, mapped)
     }
     return found
   }
@@ -195,7 +195,7 @@ function makeIndex(keys: SignalKeyStore, trace: Trace, rowId: (user: string) => 
 function coalesced(
   keys: TransactionalKeyStore,
   find: (jids: string[]) => Promise<LIDMapping[]>,
-  onJoined: (jids: string[]) => void,
+  onCoalesced: (jids: string[]) => void,
 ) {
   const pending = new Map<string, Promise<LIDMapping[] | null>>()
 
@@ -205,7 +205,7 @@ function coalesced(
     const key = [...distinct].sort().join()
     let lookUp = pending.get(key)
     if (lookUp) {
-      onJoined(jids)
+      onCoalesced(jids)
     } else {
       lookUp = keys
         .outsideTransaction(() => find(distinct))

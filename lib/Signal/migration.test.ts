@@ -1,3 +1,4 @@
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { makeTestDevice } from './test-device'
 
@@ -10,11 +11,11 @@ async function hostWithSessions(...devices: string[]) {
   const [host, guest] = [makeTestDevice(), makeTestDevice()]
   for (const jid of devices) await host.repository.injectE2ESession({ jid, session: await guest.publishKeys() })
   const sessions = () => [...host.rows.keys()].filter(row => row.startsWith('session')).sort()
-  const learn = () => host.repository.lidMapping.storeLIDPNMappings([{ lid: LID, pn: PN }])
-  return { host, guest, sessions, learn, ...host.repository }
+  const storeMapping = (lid = LID) => host.repository.lidMapping.storeLIDPNMappings([{ lid, pn: PN }])
+  return { host, guest, sessions, storeMapping, ...host.repository }
 }
 
-test('the sessions with all known devices move to the LID, hosted ones and the named one included', async () => {
+test('migration moves the sessions of the given device and of all listed ones, hosted ones included', async () => {
   const { host, sessions, migrateSession } = await hostWithSessions(
     PN,
     '123:2@s.whatsapp.net',
@@ -30,14 +31,14 @@ test('the sessions with all known devices move to the LID, hosted ones and the n
 })
 
 test('an open session under the LID stays open, and the moved one still reads what was under way', async () => {
-  const { host, guest, learn, sessions, ...repository } = await hostWithSessions(PN, LID)
+  const { host, guest, storeMapping, sessions, ...repository } = await hostWithSessions(PN, LID)
   const under = async (jid: string) => (await repository.getSessionInfo(jid))?.baseKey
   const [old, current] = [await under(PN), await under(LID)]
   await guest.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
   const late = await guest.repository.encryptMessage({ jid: HOST, data: text })
 
   await host.keys.set({ 'device-list': { 123: ['0'] } })
-  await learn()
+  await storeMapping()
   expect(await repository.migrateSession(PN, LID)).toMatchObject({ migrated: 1 })
   expect(sessions()).toEqual(['session 777_1.0'])
   expect(await under(PN)).toEqual(current)
@@ -45,26 +46,44 @@ test('an open session under the LID stays open, and the moved one still reads wh
   expect(await under(LID)).toEqual(old)
 })
 
-test('a session follows its user to a LID that nobody migrated it to, under either address', async () => {
+test('the first look-up by PN or LID moves a session to the newly known LID', async () => {
   for (const jid of [PN, LID]) {
-    const { learn, sessions, validateSession } = await hostWithSessions(PN)
-    await learn()
+    const { storeMapping, sessions, validateSession } = await hostWithSessions(PN)
+    await storeMapping()
     expect(await validateSession(jid)).toEqual({ exists: true })
     expect(sessions()).toEqual(['session 777_1.0'])
   }
 })
 
-test('whoever comes while a session moves finds it', async () => {
-  const { learn, encryptMessage, validateSession } = await hostWithSessions(PN)
-  await learn()
+test('encrypting during a LID migration finds the session', async () => {
+  const { storeMapping, encryptMessage, validateSession } = await hostWithSessions(PN)
+  await storeMapping()
   await Promise.all([PN, LID, PN].map(jid => encryptMessage({ jid, data: text })))
   expect(await Promise.all([PN, LID].map(validateSession))).toEqual([{ exists: true }, { exists: true }])
 })
 
+test('a session whose user gets a new LID while it waits for the row lock is stored under the new LID', async () => {
+  const { host, guest, storeMapping, sessions, injectE2ESession } = await hostWithSessions()
+  await storeMapping()
+  const session = await guest.publishKeys()
+  let stored: Promise<void> | undefined
+  await host.keys.withRowLock('session', '777_1.0', async () => {
+    stored = injectE2ESession({ jid: PN, session })
+    await yieldToEventLoop()
+    await storeMapping('888@lid')
+  })
+  await stored
+  expect(sessions()).toEqual(['session 888_1.0'])
+})
+
 test('a deleted session is gone under both addresses', async () => {
   for (const jid of [PN, LID]) {
-    const { learn, sessions, deleteSession, validateSession } = await hostWithSessions(PN, LID, '123:2@s.whatsapp.net')
-    await learn()
+    const { storeMapping, sessions, deleteSession, validateSession } = await hostWithSessions(
+      PN,
+      LID,
+      '123:2@s.whatsapp.net',
+    )
+    await storeMapping()
     await deleteSession([jid, jid])
     expect(sessions()).toEqual(['session 123.2'])
     expect(await validateSession(jid)).toEqual({ exists: false, reason: 'no session' })
@@ -74,12 +93,12 @@ test('a deleted session is gone under both addresses', async () => {
 })
 
 test("a late message from a replaced phone doesn't bring its identity back", async () => {
-  const { host, guest: oldPhone, learn, ...repository } = await hostWithSessions(PN)
+  const { host, guest: oldPhone, storeMapping, ...repository } = await hostWithSessions(PN)
   await oldPhone.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
   const late = await oldPhone.repository.encryptMessage({ jid: HOST, data: text })
   const newPhone = makeTestDevice()
   await repository.injectE2ESession({ jid: LID, session: await newPhone.publishKeys() })
-  await learn()
+  await storeMapping()
 
   await expect(repository.decryptMessage({ jid: PN, ...late })).rejects.toThrow('Bad MAC')
   const invitation = await repository.encryptMessage({ jid: PN, data: text })
@@ -87,13 +106,13 @@ test("a late message from a replaced phone doesn't bring its identity back", asy
 })
 
 test('a session without a one-time pre-key is not begun a second time under the LID', async () => {
-  const { host, guest, learn, sessions, ...repository } = await hostWithSessions()
+  const { host, guest, storeMapping, sessions, ...repository } = await hostWithSessions()
   await guest.repository.injectE2ESession({ jid: HOST, session: { ...(await host.publishKeys()), preKey: undefined } })
   const write = () => guest.repository.encryptMessage({ jid: HOST, data: text })
   const [first, second] = [await write(), await write()]
   await repository.decryptMessage({ jid: PN, ...first })
   await guest.repository.decryptMessage({ jid: HOST, ...(await repository.encryptMessage({ jid: PN, data: text })) })
-  await learn()
+  await storeMapping()
 
   await repository.decryptMessage({ jid: LID, ...second })
   expect(await repository.decryptMessage({ jid: LID, ...(await write()) })).toEqual(text)

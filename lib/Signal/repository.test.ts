@@ -29,7 +29,7 @@ async function startChat() {
   return { host, guest }
 }
 
-test('sends and replies on two sockets and a slow store, while the session moves to the LID: each is read exactly once', async () => {
+test('concurrent sends and replies on two sockets during a LID migration are each read exactly once', async () => {
   const [host, guest] = [makeTestDevice({ delayMs: 2 }), makeTestDevice({ delayMs: 2 })]
   const sockets = [host, host.openNextSocket()]
   const anySocket = () => random.pick(sockets)
@@ -125,7 +125,7 @@ test('a device killed right after it has encrypted goes on, and the peer reads e
   await rm(folder, { recursive: true })
 })
 
-test('a forged pre-key message destroys nothing, a new identity begins a new session', async () => {
+test('a forged pre-key message changes no row, a genuine one from a new identity starts a session', async () => {
   const { host, guest } = await startChat()
   await read(host, GUEST, await write(guest, HOST, 'hello host'))
   const before = new Map(host.rows)
@@ -143,7 +143,7 @@ test('a forged pre-key message destroys nothing, a new identity begins a new ses
   expect(await read(stranger, HOST, await write(host, GUEST, 'a new phone?'))).toBe('a new phone?')
 })
 
-test('an identity that cannot be noted costs no message', async () => {
+test("a message is decrypted even if the sender's identity key cannot be saved", async () => {
   const [host, guest] = [makeTestDevice(), makeTestDevice()]
   await guest.repository.injectE2ESession({ jid: HOST, session: await host.publishKeys() })
   const { set } = host.store
@@ -185,7 +185,7 @@ test('the base key that a caller gets is a copy', async () => {
   expect((await host.repository.getSessionInfo(GUEST))?.baseKey).toEqual(baseKey)
 })
 
-test('a store that fails to read costs no session', async () => {
+test('a failed read of the store leaves the stored session in place', async () => {
   const { host, guest } = await startChat()
   const session = await guest.publishKeys()
   const row = host.rows.get('session 123.0')
@@ -204,11 +204,14 @@ test.each([
   ['7:5@s.whatsapp.net', '7.5'],
   ['7:99@hosted', '7_128.99'],
   ['7:3@hosted.lid', '7_129.3'],
-  ['7:99@s.whatsapp.net', /device 99/],
-  ['@s.whatsapp.net', /user is empty/],
-  ['7', /Not a JID/],
-])('the address of %s is %s', (jid, address) => {
-  const { jidToSignalProtocolAddress } = makeTestDevice().repository
-  if (typeof address === 'string') expect(jidToSignalProtocolAddress(jid)).toBe(address)
-  else expect(() => jidToSignalProtocolAddress(jid)).toThrow(address)
+])('the Signal address of %s is %s', (jid, address) => {
+  expect(makeTestDevice().repository.jidToSignalProtocolAddress(jid)).toBe(address)
+})
+
+test.each([
+  ['7:99@s.whatsapp.net', 'device 99'],
+  ['@s.whatsapp.net', 'user is empty'],
+  ['7', 'Not a JID'],
+])('"%s" has no Signal address: %s', (jid, reason) => {
+  expect(() => makeTestDevice().repository.jidToSignalProtocolAddress(jid)).toThrow(reason)
 })

@@ -2,7 +2,7 @@ import type { LRUCache } from 'lru-cache'
 import type { TransactionalKeyStore } from '../Types/auth'
 import { addressOf, phoneNumberOf } from './address'
 import type { LIDMappingStore } from './lid-mapping'
-import { joinRecords, serializeRecord } from './Session'
+import { mergeRecords, serializeRecord } from './Session'
 import { readRecord, readRow } from './storage'
 
 /**
@@ -66,7 +66,7 @@ export function moveSession(keys: TransactionalKeyStore, pn: string, lid: string
     const old = readRecord(await readRow(keys, 'session', pn))
     if (!old?.open) return false
     await keys.withRowLock('session', lid, async () => {
-      const record = joinRecords(readRecord(await readRow(keys, 'session', lid)) ?? { closed: [] }, old)
+      const record = mergeRecords(readRecord(await readRow(keys, 'session', lid)) ?? { closed: [] }, old)
       await keys.set({ session: { [lid]: serializeRecord(record), [pn]: null } })
     })
     return true

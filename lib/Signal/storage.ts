@@ -33,7 +33,7 @@ export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): 
  * saved only after the session in which the peer has proved it.
  */
 export function withIdentities(storage: SignalStorage, keys: TransactionalKeyStore, logger: Logger): SignalStorage {
-  async function noteIdentity(id: string, identityKey: Uint8Array): Promise<void> {
+  async function saveIdentity(id: string, identityKey: Uint8Array): Promise<void> {
     const known = await readRow(keys, 'identity-key', id)
     if (known && Buffer.compare(known, identityKey) === 0) return
     logger.info({ id }, 'identity key changed or new contact, session will be re-established')
@@ -45,7 +45,7 @@ export function withIdentities(storage: SignalStorage, keys: TransactionalKeySto
       await storage.storeSession(id, record)
       // As in `removePreKey`, a failure from here on is only logged, or the decrypted message would be lost
       if (!record.open) return
-      await noteIdentity(id, record.open.identityKey).catch(err =>
+      await saveIdentity(id, record.open.identityKey).catch(err =>
         logger.warn({ err, id }, 'failed to note an identity'),
       )
     },

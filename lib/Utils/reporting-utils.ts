@@ -2,7 +2,7 @@ import type Long from 'long'
 import protobuf from 'protobufjs/minimal.js'
 import type { MessageContent, WAMessageKey } from '../Types/message'
 import type { BinaryNode } from '../WABinary/types'
-import { hkdf, hmacSign } from './common/crypto'
+import { generateMsgSecretKey, hmacSign } from './common/crypto'
 import { toNumber } from './common/numbers'
 
 /**
@@ -84,14 +84,6 @@ export function getMessageReportingToken(
   const token = hmacSign(content, macKey).subarray(0, TOKEN_LENGTH)
   return { tag: 'reporting', attrs: {}, content: [{ tag: 'reporting_token', attrs: { v: '2' }, content: token }] }
 }
-
-const generateMsgSecretKey = (
-  modificationType: string,
-  messageId: string,
-  sender: string,
-  modifier: string,
-  secret: Uint8Array,
-): Uint8Array => hkdf(secret, 32, { info: messageId + sender + modifier + modificationType })
 
 const VARINT = 0
 const FIXED64 = 1

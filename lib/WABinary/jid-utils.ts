@@ -14,6 +14,9 @@ export interface JidParts {
 /** The domain types, which encode the server of a device JID on the wire. */
 export const WAJIDDomains = { WHATSAPP: 0, LID: 1, HOSTED: 128, HOSTED_LID: 129 } as const
 
+/** The id of a business's hosted device. It is on the servers "hosted" and "hosted.lid" only. */
+export const HOSTED_DEVICE = 99
+
 const SERVER_OF_DOMAIN = new Map<number, string>([
   [WAJIDDomains.LID, 'lid'],
   [WAJIDDomains.HOSTED, 'hosted'],
@@ -120,5 +123,6 @@ export const isJidNewsletter = endsWith('@newsletter')
 export const isJidMetaAI = endsWith('@bot')
 
 const isLegacyUser = endsWith(`@${LEGACY_USER_SERVER}`)
-export const isJidBot = (jid: MaybeJid): boolean =>
-  isLegacyUser(jid) && /^(1313555\d{4}|131655500\d{2})@/.test(jid ?? '')
+/** The phone numbers of the service's bots. */
+export const BOT_PHONE_REGEX = /^(1313555\d{4}|131655500\d{2})$/
+export const isJidBot = (jid: MaybeJid): boolean => isLegacyUser(jid) && BOT_PHONE_REGEX.test(before(jid ?? '', '@'))

@@ -8,6 +8,3 @@ export class CiphertextMessage {
   readonly SENDERKEY_DISTRIBUTION_TYPE = 5
   readonly ENCRYPTED_MESSAGE_OVERHEAD = 53
 }
-
-/** High nibble: the message's version. Low nibble: the highest version that the sender supports. Both are 3. */
-export const VERSION_BYTE = Buffer.from([0x33])

@@ -1,4 +1,5 @@
 import { aesDecryptWithIV, aesEncrypWithIV } from '../../Utils/common/crypto'
+import { OLD_COUNTER_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { makeStepBudget } from '../../Utils/keys/step-budget'
 import { SenderKeyMessage } from './sender-key-message'
 import type { SenderKeyName } from './sender-key-name'
@@ -12,7 +13,7 @@ export interface SenderKeyStore {
   storeSenderKey(name: SenderKeyName, record: SenderKeyRecord): Promise<void>
 }
 
-const MAX_AHEAD = 2000
+const MAX_SKIPPED = 2000
 
 /** Encrypts and decrypts with one sender key. The updated record is stored before the result is returned. */
 export class GroupCipher {
@@ -29,7 +30,9 @@ export class GroupCipher {
 
     const iteration = state.getSenderChainKey().getIteration()
     const messageKey = takeMessageKey(state, iteration)
-    const ciphertext = orInvalid(() => aesEncrypWithIV(plaintext, messageKey.getCipherKey(), messageKey.getIv()))
+    const ciphertext = orThrowInvalidMessage(() =>
+      aesEncrypWithIV(plaintext, messageKey.getCipherKey(), messageKey.getIv()),
+    )
     const message = SenderKeyMessage.create(state.getKeyId(), iteration, ciphertext, state.getSigningKeyPrivate())
     await this.senderKeyStore.storeSenderKey(this.senderKeyName, record)
     return message.serialize()
@@ -45,12 +48,12 @@ export class GroupCipher {
     message.verifySignature(state.getSigningKeyPublic())
     const current = state.getSenderChainKey().getIteration()
     const iteration = message.getIteration() ?? current
-    if (iteration - current > MAX_AHEAD) throw new Error('Over 2000 messages into the future!')
+    if (iteration - current > MAX_SKIPPED) throw new Error('Over 2000 messages into the future!')
     // Charged twice: each step also stores a skipped key in a JSON row, which costs as much again to write and read
     if (iteration > current) await budget.spend(2 * (iteration - current))
 
     const messageKey = takeMessageKey(state, iteration)
-    const plaintext = orInvalid(() =>
+    const plaintext = orThrowInvalidMessage(() =>
       aesDecryptWithIV(message.getCipherText()!, messageKey.getCipherKey(), messageKey.getIv()),
     )
     record.trimMessageKeys()
@@ -64,9 +67,9 @@ function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessage
   let chainKey = state.getSenderChainKey()
   const current = chainKey.getIteration()
   if (current > iteration) {
-    const overtaken = state.removeSenderMessageKey(iteration)
-    if (!overtaken) throw new Error(`Received message with old counter: ${current}, ${iteration}`)
-    return overtaken
+    const skipped = state.removeSenderMessageKey(iteration)
+    if (!skipped) throw new Error(`${OLD_COUNTER_ERROR_TEXT}: ${current}, ${iteration}`)
+    return skipped
   }
 
   for (; chainKey.getIteration() < iteration; chainKey = chainKey.getNext()) {
@@ -76,7 +79,7 @@ function takeMessageKey(state: SenderKeyState, iteration: number): SenderMessage
   return chainKey.getSenderMessageKey()
 }
 
-function orInvalid(work: () => Uint8Array): Uint8Array {
+function orThrowInvalidMessage(work: () => Uint8Array): Uint8Array {
   try {
     return work()
   } catch {

@@ -82,7 +82,7 @@ test('messages decrypt once, in any order', async () => {
   await expect(reader.decrypt(messages[3]!)).rejects.toThrow('Received message with old counter: 7, 3')
 })
 
-test('a gap is 2000 messages wide at most, and as many keys wait for what was overtaken', async () => {
+test('a message over 2000 ahead is refused, and up to 2000 skipped message keys are kept', async () => {
   const { sender, reader } = await senderAndReader()
   const messages = await sender.encryptMany(2004)
   await expect(reader.decrypt(messages[2001]!)).rejects.toThrow('Over 2000 messages into the future!')
@@ -92,7 +92,7 @@ test('a gap is 2000 messages wide at most, and as many keys wait for what was ov
   expect(await reader.decrypt(messages[2]!)).toBe('message 2')
 })
 
-test('all keys of a sender together keep 2000 skipped message keys, the latest', async () => {
+test("a sender's keys share a limit of 2000 skipped message keys, and the oldest are dropped", async () => {
   const reader = member()
   const skip = async (count: number) => {
     const sender = member()
@@ -106,7 +106,7 @@ test('all keys of a sender together keep 2000 skipped message keys, the latest',
   expect([await reader.decrypt(older[1]!), await reader.decrypt(newer[0]!)]).toEqual(['message 1', 'message 0'])
 })
 
-test('what fails changes nothing', async () => {
+test('a rejected message leaves the sender-key record unchanged', async () => {
   const { sender, reader } = await senderAndReader()
   const [message, stranger] = [await sender.encrypt('hello'), member()]
   const before = reader.rows.get(String(name))
@@ -128,7 +128,7 @@ test('what fails changes nothing', async () => {
   expect(await reader.decrypt(message)).toBe('hello')
 })
 
-test('a row that was read goes on where it stood', async () => {
+test('a sender key reloaded from the store continues at the same iteration', async () => {
   const { sender } = await senderAndReader()
   await sender.encrypt('first')
   const row = sender.rows.get(String(name))!
@@ -142,7 +142,7 @@ test('a row that was read goes on where it stood', async () => {
   expect(await encrypt()).toEqual(next)
 })
 
-test('a row is a list in JSON, and its bytes may have older forms', () => {
+test('a sender-key record is stored as a JSON array, and older byte formats are still read', () => {
   const record = new SenderKeyRecord()
   record.addSenderKeyState(5, 2, Buffer.of(1, 2), Buffer.of(3))
   const row = JSON.stringify(record.serialize())

@@ -1,5 +1,6 @@
 import { proto } from '../../../ZIZidur'
-import { CiphertextMessage, VERSION_BYTE } from './ciphertext-message'
+import { VERSION_BYTE } from '../message-version'
+import { CiphertextMessage } from './ciphertext-message'
 
 /** Distributes a sender key at its current iteration. Layout: version byte, protobuf. */
 export class SenderKeyDistributionMessage extends CiphertextMessage {

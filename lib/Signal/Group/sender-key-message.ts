@@ -1,6 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import { Curve } from '../../Utils/common/crypto'
-import { CiphertextMessage, VERSION_BYTE } from './ciphertext-message'
+import { VERSION_BYTE } from '../message-version'
+import { CiphertextMessage } from './ciphertext-message'
 
 const SIGNATURE_LENGTH = 64
 

@@ -1,8 +1,8 @@
 import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession, StepBudget } from '../../Types/signal'
 import { generateSignalPubKey } from '../../Utils/common/crypto'
+import { NO_SESSION_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { makeStepBudget } from '../../Utils/keys/step-budget'
-import { beginSession, isSameBaseKey, joinSession } from './agreement'
 import {
   type PreKeyMessage,
   readPreKeyMessage,
@@ -10,8 +10,9 @@ import {
   type SignalMessage,
   writePreKeyMessage,
 } from './messages'
-import { decryptInSession, encryptInSession, hasChain, isSame, type Session } from './ratchet'
-import { findSession, openSession, type SessionRecord, sessionsOf } from './record'
+import { decryptInSession, encryptInSession, equalBytes, hasChain, type Session } from './ratchet'
+import { findSession, type SessionRecord, sessionsOf, setOpenSession } from './record'
+import { acceptSession, initiateSession, isSameBaseKey } from './x3dh'
 
 /**
  * The store for keys and sessions. An id is a device's Signal address as a string. The caller of an operation holds the
@@ -36,9 +37,9 @@ const NO_SESSIONS: SessionRecord = { closed: [] }
 
 /** Opens a new session with a device from its key bundle. */
 export async function buildSession(storage: SignalStorage, id: string, keys: E2ESession): Promise<void> {
-  const session = beginSession(storage.getOurIdentity(), keys)
+  const session = initiateSession(storage.getOurIdentity(), keys)
   const record = (await storage.loadSession(id)) ?? NO_SESSIONS
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
 }
 
 export async function encryptMessage(
@@ -47,10 +48,10 @@ export async function encryptMessage(
   plaintext: Uint8Array,
 ): Promise<{ type: number; body: Uint8Array }> {
   const record = await storage.loadSession(id)
-  if (!record?.open) throw new Error('No session record')
+  if (!record?.open) throw new Error(NO_SESSION_ERROR_TEXT)
   const identityKey = ourIdentityKey(storage)
   const { session, message } = encryptInSession(record.open, identityKey, plaintext)
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
 
   const { pending, baseKey } = session
   if (!pending) return { type: WHISPER_TYPE, body: message }
@@ -65,14 +66,14 @@ export async function decryptMessage(
   budget = makeStepBudget(),
 ): Promise<Uint8Array> {
   const record = await storage.loadSession(id)
-  if (!record) throw new Error('No session record')
+  if (!record) throw new Error(NO_SESSION_ERROR_TEXT)
   const { session, plaintext } = await decryptInRecord(
     record,
     ourIdentityKey(storage),
     readSignalMessage(bytes),
     budget,
   )
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
   return plaintext
 }
 
@@ -87,22 +88,23 @@ export async function decryptPreKeyMessage(
   // The peer sends pre-key messages until we reply, and the first one has consumed the one-time pre-key
   const known = findSession(
     record,
-    ({ baseKey, identityKey }) => isSame(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
+    ({ baseKey, identityKey }) =>
+      equalBytes(identityKey, message.identityKey) && isSameBaseKey(baseKey, message.baseKey),
   )
-  const before = known ?? (await joinWithOurKeys(storage, message))
+  const before = known ?? (await acceptWithOurKeys(storage, message))
   const inner = readSignalMessage(message.message)
   const { session, plaintext } = await decryptInSession(before, ourIdentityKey(storage), inner, budget)
-  await storage.storeSession(id, openSession(record, session))
+  await storage.storeSession(id, setOpenSession(record, session))
   if (!known && message.preKeyId !== undefined) await storage.removePreKey(message.preKeyId)
   return plaintext
 }
 
-async function joinWithOurKeys(storage: SignalStorage, message: PreKeyMessage): Promise<Session> {
+async function acceptWithOurKeys(storage: SignalStorage, message: PreKeyMessage): Promise<Session> {
   const signedPreKey = await storage.loadSignedPreKey(message.signedPreKeyId)
-  if (message.preKeyId === undefined) return joinSession(message, storage.getOurIdentity(), signedPreKey)
+  if (message.preKeyId === undefined) return acceptSession(message, storage.getOurIdentity(), signedPreKey)
   const preKey = await storage.loadPreKey(message.preKeyId)
   if (!preKey) throw new Error('Invalid pre-key id')
-  return joinSession(message, storage.getOurIdentity(), signedPreKey, preKey)
+  return acceptSession(message, storage.getOurIdentity(), signedPreKey, preKey)
 }
 
 /** Tries closed sessions too: the peer may have sent before it knew of the open one, or have started its own. */
@@ -123,7 +125,7 @@ async function decryptInRecord(
       failure ??= error
     }
   }
-  throw failure ?? new Error('No session record')
+  throw failure ?? new Error(NO_SESSION_ERROR_TEXT)
 }
 
 const ourIdentityKey = (storage: SignalStorage): Uint8Array => generateSignalPubKey(storage.getOurIdentity().public)

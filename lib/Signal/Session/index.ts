@@ -6,4 +6,4 @@ export {
   PREKEY_TYPE,
   type SignalStorage,
 } from './cipher'
-export { deserializeRecord, joinRecords, type SessionRecord, serializeRecord } from './record'
+export { deserializeRecord, mergeRecords, type SessionRecord, serializeRecord } from './record'

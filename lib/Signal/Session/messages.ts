@@ -1,8 +1,7 @@
 import { proto } from '../../../ZIZidur'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
+import { VERSION_BYTE } from '../message-version'
 
-/** High nibble: the message's version. Low nibble: the highest version that the sender supports. Both are 3. */
-const VERSION_BYTE = Buffer.from([0x33])
 export const MAC_LENGTH = 8
 
 export interface SignalMessage {

@@ -9,6 +9,7 @@ import {
   hkdf,
   hmacSign,
 } from '../../Utils/common/crypto'
+import { MISSING_KEYS_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
 import { MAC_LENGTH, type SignalMessage, writeSignalMessage } from './messages'
 
 /** A Double Ratchet session. Immutable: each message yields a new state, which takes effect once it is stored. */
@@ -55,7 +56,7 @@ export function encryptInSession(session: Session, ownIdentity: Uint8Array, plai
     ciphertext: aesEncrypWithIV(plaintext, cipherKey, iv),
   })
   const message = Buffer.concat([content, macOf(content, macKey, ownIdentity, identityKey)])
-  return { session: { ...session, sending: next(sending) }, message }
+  return { session: { ...session, sending: nextChainKey(sending) }, message }
 }
 
 export async function decryptInSession(
@@ -69,8 +70,8 @@ export async function decryptInSession(
   if (gap > MAX_SKIPPED) throw new Error(`Over ${MAX_SKIPPED} messages into the future!`)
   if (gap > 0) await budget.spend(gap)
 
-  const { rootKey, chain } = known ? { rootKey: session.rootKey, chain: known } : followPeer(session, message)
-  const { seed, rest } = takeSeed(chain, message.counter)
+  const { rootKey, chain } = known ? { rootKey: session.rootKey, chain: known } : receivingRatchetStep(session, message)
+  const { seed, rest } = takeMessageSeed(chain, message.counter)
   const { cipherKey, macKey, iv } = messageKeys(seed)
   if (!timingSafeEqual(message.mac, macOf(message.content, macKey, session.identityKey, ownIdentity))) {
     throw new Error('Bad MAC')
@@ -83,35 +84,35 @@ export async function decryptInSession(
     return { session: { ...read, receiving }, plaintext }
   }
   const receiving = [rest(), ...session.receiving].slice(0, MAX_RECEIVING_CHAINS)
-  const answer = answerPeer(rootKey, message.ratchetKey)
+  const answer = sendingRatchetStep(rootKey, message.ratchetKey)
   return { session: { ...read, ...answer, receiving, previousCounter: session.sending.counter }, plaintext }
 }
 
 export const hasChain = (session: Session, message: SignalMessage): boolean => chainOf(session, message) !== undefined
 
 const chainOf = ({ receiving }: Session, { ratchetKey }: SignalMessage): ReceivingChain | undefined =>
-  receiving.find(chain => isSame(chain.ratchetKey, ratchetKey))
+  receiving.find(chain => equalBytes(chain.ratchetKey, ratchetKey))
 
-export const isSame = (one: Uint8Array, other: Uint8Array): boolean => Buffer.compare(one, other) === 0
+export const equalBytes = (one: Uint8Array, other: Uint8Array): boolean => Buffer.compare(one, other) === 0
 
 /** The first half of a DH ratchet step: the receiving chain for the peer's new ratchet key. */
-function followPeer({ rootKey, ratchetKeyPair }: Session, { ratchetKey }: SignalMessage) {
-  const turned = turnRatchet(rootKey, ratchetKeyPair, ratchetKey)
-  return { rootKey: turned.rootKey, chain: { ...turned.chain, ratchetKey, skipped: [] } }
+function receivingRatchetStep({ rootKey, ratchetKeyPair }: Session, { ratchetKey }: SignalMessage) {
+  const step = ratchetStep(rootKey, ratchetKeyPair, ratchetKey)
+  return { rootKey: step.rootKey, chain: { ...step.chain, ratchetKey, skipped: [] } }
 }
 
 /** The second half of a DH ratchet step: a new ratchet key pair of ours, and its sending chain. */
-export function answerPeer(rootKey: Uint8Array, peerRatchetKey: Uint8Array) {
+export function sendingRatchetStep(rootKey: Uint8Array, peerRatchetKey: Uint8Array) {
   const ratchetKeyPair = Curve.generateKeyPair()
-  const turned = turnRatchet(rootKey, ratchetKeyPair, peerRatchetKey)
-  return { rootKey: turned.rootKey, ratchetKeyPair, sending: turned.chain }
+  const step = ratchetStep(rootKey, ratchetKeyPair, peerRatchetKey)
+  return { rootKey: step.rootKey, ratchetKeyPair, sending: step.chain }
 }
 
-function turnRatchet(rootKey: Uint8Array, own: CurveKeyPair, peerRatchetKey: Uint8Array) {
-  return rootKeys(Curve.sharedKey(own.private, peerRatchetKey), { salt: rootKey, info: 'WhisperRatchet' })
+function ratchetStep(rootKey: Uint8Array, own: CurveKeyPair, peerRatchetKey: Uint8Array) {
+  return deriveRootKey(Curve.sharedKey(own.private, peerRatchetKey), { salt: rootKey, info: 'WhisperRatchet' })
 }
 
-export function rootKeys(secret: Uint8Array, options: { salt?: Uint8Array; info: string }) {
+export function deriveRootKey(secret: Uint8Array, options: { salt?: Uint8Array; info: string }) {
   const keys = hkdf(secret, 64, options)
   return { rootKey: keys.subarray(0, 32), chain: { key: keys.subarray(32), counter: 0 } }
 }
@@ -120,19 +121,19 @@ export function rootKeys(secret: Uint8Array, options: { salt?: Uint8Array; info:
  * Returns one message's key seed, and `rest`, which builds the chain with that seed consumed. `rest` also derives the
  * skipped seeds, which is half of the work, so it is called only after the MAC check.
  */
-function takeSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
+function takeMessageSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
   if (counter < chain.counter) {
     const found = chain.skipped.find(key => key.counter === counter)
-    if (!found) throw new Error('Key used already or never filled')
+    if (!found) throw new Error(MISSING_KEYS_ERROR_TEXT)
     return { seed: found.seed, rest: () => ({ ...chain, skipped: chain.skipped.filter(key => key !== found) }) }
   }
 
   const passed: Chain[] = []
   let current: Chain = chain
-  for (; current.counter < counter; current = next(current)) passed.push(current)
+  for (; current.counter < counter; current = nextChainKey(current)) passed.push(current)
   const rest = () => {
     const skipped = passed.map(position => ({ counter: position.counter, seed: messageSeed(position) }))
-    return { ...chain, ...next(current), skipped: [...chain.skipped, ...skipped].slice(-MAX_SKIPPED) }
+    return { ...chain, ...nextChainKey(current), skipped: [...chain.skipped, ...skipped].slice(-MAX_SKIPPED) }
   }
   return { seed: messageSeed(current), rest }
 }
@@ -141,7 +142,7 @@ const MESSAGE_SEED = Buffer.from([1])
 const CHAIN_SEED = Buffer.from([2])
 
 const messageSeed = (chain: Chain): Uint8Array => hmacSign(MESSAGE_SEED, chain.key)
-const next = ({ key, counter }: Chain): Chain => ({ key: hmacSign(CHAIN_SEED, key), counter: counter + 1 })
+const nextChainKey = ({ key, counter }: Chain): Chain => ({ key: hmacSign(CHAIN_SEED, key), counter: counter + 1 })
 
 function messageKeys(seed: Uint8Array) {
   const keys = hkdf(seed, 80, { info: 'WhisperMessageKeys' })

@@ -1,5 +1,5 @@
 import protobuf from 'protobufjs/minimal.js'
-import { isSame, type Session } from './ratchet'
+import { equalBytes, type Session } from './ratchet'
 
 /** All sessions with one device. */
 export interface SessionRecord {
@@ -14,11 +14,11 @@ const MAX_CLOSED = 20
 const MAX_CLOSED_BYTES = 100_000
 
 /** Makes a session the open one, whether it is new, an update of the open one, or a closed one. */
-export function openSession(record: SessionRecord, session: Session): SessionRecord {
-  if (record.open && isSame(record.open.baseKey, session.baseKey)) return { ...record, open: session }
+export function setOpenSession(record: SessionRecord, session: Session): SessionRecord {
+  if (record.open && equalBytes(record.open.baseKey, session.baseKey)) return { ...record, open: session }
   // Drop sessions with another identity key: the peer has lost them, or isn't the same peer
   const others = [...sessionsOf(record)].filter(
-    other => !isSame(other.baseKey, session.baseKey) && isSame(other.identityKey, session.identityKey),
+    other => !equalBytes(other.baseKey, session.baseKey) && equalBytes(other.identityKey, session.identityKey),
   )
   return { open: session, closed: bounded(others.map(writeSession)) }
 }
@@ -28,12 +28,12 @@ export function openSession(record: SessionRecord, session: Session): SessionRec
  * Sessions with another identity key than the open one's are dropped, or a late message would reinstate a replaced
  * phone.
  */
-export function joinRecords(record: SessionRecord, older: SessionRecord): SessionRecord {
+export function mergeRecords(record: SessionRecord, older: SessionRecord): SessionRecord {
   const held = [...sessionsOf(record)]
-  const added = [...sessionsOf(older)].filter(({ baseKey }) => !held.some(other => isSame(other.baseKey, baseKey)))
+  const added = [...sessionsOf(older)].filter(({ baseKey }) => !held.some(other => equalBytes(other.baseKey, baseKey)))
   const open = record.open ?? added.find(session => session === older.open)
   const closed = [...held, ...added].filter(
-    session => session !== open && (!open || isSame(session.identityKey, open.identityKey)),
+    session => session !== open && (!open || equalBytes(session.identityKey, open.identityKey)),
   )
   return { open, closed: bounded(closed.map(writeSession)) }
 }

@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { seededRandom } from '../../../dev/random'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import { BufferJSON } from '../../Utils/keys/buffer-json'
-import { deserializeRecord, joinRecords, PREKEY_TYPE, serializeRecord } from '.'
+import { deserializeRecord, mergeRecords, PREKEY_TYPE, serializeRecord } from '.'
 import { readPreKeyMessage, writePreKeyMessage } from './messages'
 import { ourParty, type Sent, theirParty } from './test-parties'
 
@@ -57,7 +57,7 @@ test('pre-key messages go out until the peer has answered', async () => {
   expect((await we.encrypt('three')).type).not.toBe(PREKEY_TYPE)
 })
 
-test('what fails changes nothing', async () => {
+test('a rejected message leaves the session record unchanged', async () => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys())
   const first = await they.encrypt('first')
@@ -111,7 +111,7 @@ test.each<[string, (key: Buffer) => Uint8Array, string]>([
     key => generateSignalPubKey(Fp.toBytes(Fp.inv(Fp.fromBytes(key.subarray(1))))),
     KEY_IS_GONE,
   ],
-])('a pre-key message cannot be replayed with its base key %s', async (_, respell, failure) => {
+])('a pre-key message cannot be replayed with its base key %s', async (_, changeKey, failure) => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys(false))
   const sent = await they.encrypt('once')
@@ -119,7 +119,7 @@ test.each<[string, (key: Buffer) => Uint8Array, string]>([
   const before = we.stored
 
   const message = readPreKeyMessage(sent.body)
-  const body = writePreKeyMessage({ ...message, baseKey: respell(Buffer.from(message.baseKey)) })
+  const body = writePreKeyMessage({ ...message, baseKey: changeKey(Buffer.from(message.baseKey)) })
   await expect(we.decrypt({ ...sent, body })).rejects.toThrow(failure)
   expect(we.stored).toBe(before)
 })
@@ -135,7 +135,7 @@ test('a counter far ahead is refused, one within reach is not', async () => {
   expect(await we.decrypt(beyond)).toBe('beyond')
 })
 
-test('a record keeps old sessions for messages on their way, but does not grow for ever', async () => {
+test('a record keeps the last 20 closed sessions for late messages', async () => {
   const [we, they] = [ourParty(), theirParty()]
   const late: Sent[] = []
   for (let session = 0; session < 30; session++) {
@@ -152,7 +152,7 @@ test('a record keeps old sessions for messages on their way, but does not grow f
   await expect(we.decrypt(late[10]!)).rejects.toThrow(KEY_IS_GONE)
 })
 
-test('a peer with a new identity begins afresh', async () => {
+test('a session from a new identity key drops the sessions of the old one', async () => {
   const [we, they, theyAgain] = [ourParty(), theirParty(), theirParty()]
   await they.begin(we.publishKeys())
   await we.decrypt(await they.encrypt('hello'))
@@ -173,7 +173,7 @@ test('keys with a wrong signature begin no session', async () => {
   await expect(we.encrypt('hello')).rejects.toThrow('No session record')
 })
 
-test('joined records keep the newer open session and the use of the older', async () => {
+test('merged records keep the newer session open, and the older one still decrypts', async () => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys())
   await we.decrypt(await they.encrypt('under the old address'))
@@ -183,15 +183,15 @@ test('joined records keep the newer open session and the use of the older', asyn
   await we.begin(they.publishKeys())
   const newer = we.record()
 
-  expect(joinRecords({ closed: [] }, older)).toEqual(older)
-  const joined = joinRecords(newer, older)
+  expect(mergeRecords({ closed: [] }, older)).toEqual(older)
+  const joined = mergeRecords(newer, older)
   expect(joined.open).toEqual(newer.open)
-  expect(joinRecords(joined, older)).toEqual(joined)
+  expect(mergeRecords(joined, older)).toEqual(joined)
   we.stored = serializeRecord(joined)
   expect(await we.decrypt(late)).toBe('late')
 })
 
-test('a broken row is an error, not a record', async () => {
+test('deserialising a corrupt record throws', async () => {
   const we = ourParty()
   await we.begin(theirParty().publishKeys())
   const row = we.stored!

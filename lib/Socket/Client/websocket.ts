@@ -43,7 +43,8 @@ export class WebSocketClient extends AbstractSocketClient {
       // Not `handshakeTimeout`: that is an idle timeout, which every byte restarts, so a dying link takes a multiple of
       // it, and a slow trickle never times out
       finishRequest(request: ClientRequest, socket: WebSocket) {
-        const onTimeout = () => request.destroy(new Error('Opening handshake has timed out'))
+        const onTimeout = () =>
+          request.destroy(Object.assign(new Error('Opening handshake has timed out'), { code: 'ETIMEDOUT' }))
         const cancel = connectTimeoutMs ? startTimeout(onTimeout, connectTimeoutMs) : undefined
         for (const end of ['open', 'close']) socket.once(end, () => cancel?.())
         request.end()

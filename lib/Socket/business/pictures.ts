@@ -2,6 +2,7 @@ import { SERVICE_DOMAIN } from '../../Defaults/settings'
 import type { ProductInput } from '../../Types/business'
 import type { Logger } from '../../Types/logger'
 import type { MediaUploadFunction, MediaUploadResult, WAMediaUpload } from '../../Types/message-content'
+import { toBase64 } from '../../Utils/common/base64'
 import { inBatches } from '../../Utils/common/waiting'
 import { getUrlFromDirectPath } from '../../Utils/media/media-download'
 import { getRawMediaUploadData } from '../../Utils/media/media-encryption'
@@ -52,7 +53,7 @@ export async function uploadPicture(
   const filePrefix = mediaType === 'product-catalog-image' ? 'img' : mediaType
   const { filePath, fileSha256 } = await getRawMediaUploadData(picture, filePrefix, logger)
   try {
-    const fileEncSha256B64 = Buffer.from(fileSha256).toString('base64')
+    const fileEncSha256B64 = toBase64(fileSha256)
     return await upload(filePath, { mediaType, fileEncSha256B64, timeoutMs })
   } finally {
     await removeFiles([filePath]).catch(err => logger?.warn({ err }, 'Error deleting temp file'))

@@ -1,9 +1,7 @@
 import type { AuthenticationCreds, CurveKeyPair, TransactionalKeyStore } from '../../Types/auth'
 import type { SocketConfig } from '../../Types/config'
-import { DisconnectReason } from '../../Types/connection'
 import type { Logger } from '../../Types/logger'
 import type { SignalRepository } from '../../Types/signal'
-import { StatusError } from '../../Types/status-error'
 import { promiseTimeout } from '../../Utils/common/timing'
 import type { NoiseHandler } from '../../Utils/connection/noise-handler'
 import type { EventBuffer } from '../../Utils/records/event-buffer'
@@ -41,9 +39,6 @@ export interface Connection {
   /** Events are buffered until the offline queue has been delivered. */
   buffersOfflineQueue: boolean
 }
-
-export const connectionClosed = (cause?: unknown): StatusError =>
-  new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed, data: cause })
 
 type Wait<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
 

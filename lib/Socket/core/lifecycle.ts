@@ -1,13 +1,13 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
-import { promiseTimeout } from '../../Utils/common/timing'
+import { connectionClosed, promiseTimeout } from '../../Utils/common/timing'
 import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/connection/disconnect-codes'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { type Connection, connectionClosed, type EndHandler, reportErrors, waitOn } from './connection'
+import { type Connection, type EndHandler, reportErrors, waitOn } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */

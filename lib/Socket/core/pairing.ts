@@ -1,5 +1,6 @@
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
+import { toBase64 } from '../../Utils/common/base64'
 import { buildPairingQRData } from '../../Utils/connection/companion-reg-client-utils'
 import { configureSuccessfulPairing } from '../../Utils/connection/validate-connection'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
@@ -34,13 +35,12 @@ function showQrTexts(connection: Connection, [ref, ...later]: string[], lifetime
   const nextLifetimeMs = config.qrTimeout ?? NEXT_QR_MS
   connection.qrTimer = setTimeout(() => showQrTexts(connection, later, nextLifetimeMs), lifetimeMs)
 
-  const noiseKey = base64(creds.noiseKey.public)
-  const identityKey = base64(creds.signedIdentityKey.public)
+  const noiseKey = toBase64(creds.noiseKey.public)
+  const identityKey = toBase64(creds.signedIdentityKey.public)
   const qr = buildPairingQRData(ref, noiseKey, identityKey, creds.advSecretKey, config.browser)
   emit(connection, 'connection.update', { qr })
 }
 
-const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
 const textOf = ({ content }: BinaryNode) =>
   content instanceof Uint8Array ? Buffer.from(content).toString() : String(content ?? '')
 

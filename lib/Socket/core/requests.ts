@@ -1,10 +1,10 @@
 import { DEF_TAG_PREFIX } from '../../Defaults/constants'
-import { promiseTimeout, requireAnswer, startTimeout } from '../../Utils/common/timing'
+import { connectionClosed, promiseTimeout, requireAnswer, startTimeout } from '../../Utils/common/timing'
 import { encodeBinaryNode } from '../../WABinary/encode'
 import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, connectionClosed, waitOn } from './connection'
+import { type Connection, waitOn } from './connection'
 
 /** A request id, which the reply echoes. Each connection has its own random prefix. */
 export const generateMessageTag = ({ requestIds }: Connection): string => `${requestIds.prefix}${requestIds.next++}`

@@ -3,13 +3,11 @@ import type { GroupMetadata } from '../../Types/group'
 import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { encodeNewsletterMessage, encodeWAMessage } from '../../Utils/records/message-plaintext'
-import { isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
+import { HOSTED_DEVICE, isHostedLidUser, isHostedPnUser, isJidGroup } from '../../WABinary/jid-utils'
 import { getDevicesForSend, type UserDevice } from './devices'
 import { isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
 import { encNode, encryptForEach, type ParticipantNodes } from './participants'
 import { type SendingState, withReplyTimeout } from './state'
-
-const HOSTED_DEVICE = 99
 
 /** Encrypts once with our sender key, for a group or a status audience. */
 export async function encryptForGroup(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {

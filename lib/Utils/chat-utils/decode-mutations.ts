@@ -1,11 +1,12 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { proto } from '../../../ZIZidur'
 import { StatusError } from '../../Types/status-error'
+import { toBase64 } from '../common/base64'
 import { aesDecrypt, hmacSign } from '../common/crypto'
 import { type MutationKeys, requireAppStateLabels } from '../keys/app-state-primitives'
 import { isMissingKeyError, required } from './errors'
 import { type HashedRecords, makeLtHashGenerator } from './hash-state'
-import { type KeyLookup, keyIdOf, keysToDecode, toBase64 } from './key-lookup'
+import { type KeyLookup, keyIdOf, keysToDecode } from './key-lookup'
 import { generateMac, type Operation, splitValue } from './macs'
 
 /** One decrypted record, without its operation (SET or REMOVE). */

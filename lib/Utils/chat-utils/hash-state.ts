@@ -1,8 +1,8 @@
 import { proto } from '../../../ZIZidur'
 import type { LTHashState } from '../../Types/auth'
+import { toBase64 } from '../common/base64'
 import { LT_HASH_LENGTH } from '../keys/app-state-primitives'
 import { LT_HASH_ANTI_TAMPERING } from '../lt-hash'
-import { toBase64 } from './key-lookup'
 import type { Operation } from './macs'
 
 /** What is stored of a collection's records: their LT hash, and a map from index MAC to value MAC. */

@@ -1,11 +1,10 @@
 import type { proto } from '../../../ZIZidur'
+import { toBase64 } from '../common/base64'
 import { type MutationKeys, mutationKeys } from '../keys/app-state-primitives'
 import { missingKey, required } from './errors'
 
 /** Finds an app-state sync key by its id in base64. */
 export type KeyLookup = (keyId: string) => Promise<proto.Message.AppStateSyncKeyData | null | undefined>
-
-export const toBase64 = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64')
 
 export const keyIdOf = (holder: { keyId?: proto.KeyId | null }): Uint8Array => required(holder.keyId?.id, 'key id')
 

@@ -13,7 +13,7 @@ function setUp() {
   return { ev, wait, listeners }
 }
 
-test('a wait ends with the first payload that its check accepts, also after a check that failed', async () => {
+test('a wait ends with the first payload that its check accepts, even after a check has thrown', async () => {
   const { ev, wait, listeners } = setUp()
   const seen: string[] = []
   const done = wait(async ([update]) => {

@@ -1,7 +1,5 @@
-import { DisconnectReason } from '../../Types/connection'
 import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
-import { StatusError } from '../../Types/status-error'
-import { promiseTimeout } from './timing'
+import { connectionClosed, promiseTimeout } from './timing'
 
 type Emitter = Pick<EventEmitter, 'on' | 'off'> & { destroyed?: AbortSignal }
 
@@ -12,14 +10,12 @@ type Emitter = Pick<EventEmitter, 'on' | 'off'> & { destroyed?: AbortSignal }
 export const bindWaitForEvent =
   <E extends ZodadezEvent>(ev: Emitter, event: E) =>
   (check: (payload: ZodadezEventMap[E]) => Promise<boolean | undefined>, timeoutMs?: number): Promise<void> => {
-    const trace = new Error('Connection Closed')
+    // Captured here, as the event's stack would not show the caller
+    const trace = connectionClosed()
     let stopListening = () => {}
 
     return promiseTimeout<void>(timeoutMs, (resolve, reject) => {
-      const onClosed = () => {
-        const { connectionClosed: statusCode } = DisconnectReason
-        reject(new StatusError(trace.message, { statusCode, data: { stack: trace.stack } }))
-      }
+      const onClosed = () => reject(connectionClosed({ stack: trace.stack }))
       const onUpdate = ({ connection, lastDisconnect }: ZodadezEventMap['connection.update']) => {
         if (connection !== 'close') return
         if (lastDisconnect?.error) reject(lastDisconnect.error)

@@ -46,7 +46,7 @@ test('the shared secret is the published one', () => {
     expect(() => Curve.sharedKey(secret, malformed)).toThrow()
 })
 
-test('key pairs and signatures hold at both ends', () => {
+test('key pairs and signatures work with an independent library', () => {
   for (let round = 0; round < 200; round++) {
     const ours = Curve.generateKeyPair()
     const theirs = PrivateKey.generate()
@@ -112,7 +112,7 @@ const blocks = hex(
 )
 const key = hex('603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4')
 
-test('AES in its block modes', () => {
+test('AES-CTR and AES-CBC give the published ciphertexts and decrypt them', () => {
   const counter = hex('f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff')
   const stream = aesEncryptCTR(blocks, key, counter)
   expect(stream.toString('hex')).toBe(
@@ -130,7 +130,7 @@ test('AES in its block modes', () => {
   expect(() => aesDecrypt(Buffer.concat([iv, chained.subarray(0, 64)]), key)).toThrow()
 })
 
-test('AES with a tag gives nothing away unless the tag fits', () => {
+test('AES-GCM gives the published ciphertext, and refuses other data and short tags', () => {
   const gcmKey = hex('feffe9928665731c6d6a8f9467308308feffe9928665731c6d6a8f9467308308')
   const iv = hex('cafebabefacedbaddecaf888')
   const data = hex('feedfacedeadbeeffeedfacedeadbeefabaddad2')
@@ -149,7 +149,7 @@ test('AES with a tag gives nothing away unless the tag fits', () => {
   for (const length of [0, 4, 15]) expect(() => aesDecryptGCM(empty.subarray(0, length), gcmKey, iv, data)).toThrow()
 })
 
-test('derived keys and MACs', async () => {
+test('HKDF, HMAC and PBKDF2 give known values', async () => {
   const material = Buffer.alloc(22, 0x0b)
   expect(hkdf(material, 42).toString('hex')).toBe(
     '8da4e775a563c18f715f802a063c5a31b8a11f5c5ee1879ec3454e5f3c738d2d9d201395faa4b61a96c8',

@@ -17,6 +17,7 @@ import { bytesToNumberLE, numberToBytesLE } from '@noble/curves/utils.js'
 import { LRUCache } from 'lru-cache'
 import { KEY_BUNDLE_TYPE } from '../../Defaults/constants'
 import type { CurveKeyPair, SignedCurveKeyPair } from '../../Types/auth'
+import { toBase64url } from './base64'
 
 /** Prepends the type byte to a raw public key. A key of 33 bytes has it already. */
 export const generateSignalPubKey = (key: Uint8Array): Uint8Array =>
@@ -27,11 +28,11 @@ export const Curve = {
   generateKeyPair(): CurveKeyPair {
     // Not generateKeyPairSync: in Node 20 it hangs when many pairs are generated and exported
     const secret = clamp(randomBytes(32))
-    return { private: secret, public: fromBase64(createPublicKey(agreementKey(secret)).export({ format: 'jwk' }).x) }
+    return { private: secret, public: fromBase64url(createPublicKey(agreementKey(secret)).export({ format: 'jwk' }).x) }
   },
 
   sharedKey(privateKey: Uint8Array, publicKey: Uint8Array): Buffer {
-    const key = { kty: 'OKP', crv: 'X25519', x: toBase64url(withoutType(publicKey)) }
+    const key = { kty: 'OKP', crv: 'X25519', x: toBase64url(withoutTypeByte(publicKey)) }
     return diffieHellman({
       privateKey: agreementKey(privateKey),
       publicKey: createPublicKey({ format: 'jwk', key }),
@@ -52,7 +53,7 @@ export const Curve = {
       const plain = Buffer.from(signature)
       const sign = plain[63]! & 0x80
       plain[63]! &= 0x7f
-      return ed25519Verify(null, message, checkingKey(withoutType(publicKey), sign), plain) === true
+      return ed25519Verify(null, message, verificationKey(withoutTypeByte(publicKey), sign), plain) === true
     } catch {
       return false
     }
@@ -73,7 +74,7 @@ const NONCE_PREFIX = Buffer.from([0xfe, ...Array<number>(31).fill(0xff)])
 /** The PKCS #8 DER prefix of a raw X25519 private key. */
 const PKCS8_HEADER = Buffer.from('302e020100300506032b656e04220420', 'hex')
 
-const agreementKey = preparedOnce((privateKey): KeyObject => {
+const agreementKey = memoized((privateKey): KeyObject => {
   try {
     return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: 'X25519', x: '', d: toBase64url(privateKey) } })
   } catch {
@@ -84,7 +85,7 @@ const agreementKey = preparedOnce((privateKey): KeyObject => {
 })
 
 /** The private key as a scalar whose point has sign bit 0, so that plain Ed25519 verifiers accept the signature too. */
-const signingKey = preparedOnce(privateKey => {
+const signingKey = memoized(privateKey => {
   if (privateKey.length !== 32) throw new Error('Invalid private key')
   const scalar = scalarFrom(clamp(Buffer.from(privateKey)))
   const point = Point.BASE.multiply(scalar)
@@ -98,7 +99,7 @@ const signingKey = preparedOnce(privateKey => {
  * Importing a private key costs as much as using it. The result is cached in a WeakMap keyed by the caller's buffer, so
  * that a spent key, or one of a wiped account, is garbage-collected with that buffer.
  */
-function preparedOnce<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: Uint8Array) => T {
+function memoized<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: Uint8Array) => T {
   const cache = new WeakMap<Uint8Array, { bytes: Uint8Array; prepared: T }>()
   return privateKey => {
     const cached = cache.get(privateKey)
@@ -111,22 +112,22 @@ function preparedOnce<T>(prepare: (privateKey: Uint8Array) => T): (privateKey: U
 }
 
 /** The same few public keys recur: the signing keys of a group's active senders. */
-const checkingKeys = new LRUCache<string, KeyObject>({ max: 100 })
+const verificationKeys = new LRUCache<string, KeyObject>({ max: 100 })
 
 /** The Edwards form of a Curve25519 key: y = (u - 1) / (u + 1), and the sign of x in the top bit. */
-function checkingKey(publicKey: Uint8Array, sign: number): KeyObject {
+function verificationKey(publicKey: Uint8Array, sign: number): KeyObject {
   const name = toBase64url(publicKey) + sign
-  const cached = checkingKeys.get(name)
+  const cached = verificationKeys.get(name)
   if (cached) return cached
   const u = Point.Fp.create(bytesToNumberLE(publicKey) & ((1n << 255n) - 1n))
   const y = numberToBytesLE(Point.Fp.div(u - 1n, u + 1n), 32)
   y[31]! |= sign
   const key = createPublicKey({ format: 'jwk', key: { kty: 'OKP', crv: 'Ed25519', x: toBase64url(y) } })
-  checkingKeys.set(name, key)
+  verificationKeys.set(name, key)
   return key
 }
 
-function withoutType(publicKey: Uint8Array): Uint8Array {
+function withoutTypeByte(publicKey: Uint8Array): Uint8Array {
   if (publicKey.length === 32) return publicKey
   if (publicKey.length === 33 && publicKey[0] === KEY_BUNDLE_TYPE[0]) return publicKey.subarray(1)
   throw new Error('Invalid public key')
@@ -146,9 +147,7 @@ function sha512(...parts: Uint8Array[]): Buffer {
   return hash.digest()
 }
 
-const toBase64url = (bytes: Uint8Array): string =>
-  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64url')
-const fromBase64 = (text = ''): Buffer => Buffer.from(text, 'base64url')
+const fromBase64url = (text = ''): Buffer => Buffer.from(text, 'base64url')
 
 const gcm = { authTagLength: 16 }
 
@@ -221,6 +220,15 @@ export function hkdf(
   }
   return output
 }
+
+/** A key derived from a message's own secret, for what refers to that message: a vote, a response, a reporting token. */
+export const generateMsgSecretKey = (
+  modificationType: string,
+  messageId: string,
+  sender: string,
+  modifier: string,
+  secret: Uint8Array,
+): Buffer => hkdf(secret, 32, { info: messageId + sender + modifier + modificationType })
 
 const PAIRING_CODE_ROUNDS = 2 << 16
 

@@ -29,7 +29,7 @@ test('the participant hash does not depend on the order', () => {
   expect(generateParticipantHashV2(['a@lid', 'b@lid'])).toBe(hash)
 })
 
-test('an id tells where a message was written', () => {
+test("the format of a message id tells the sender's platform", () => {
   const ids = [generateMessageIDV2(), `3A${'0'.repeat(18)}`, 'A'.repeat(32), '3F0', 'A'.repeat(22)]
   expect(ids.map(getDevice)).toEqual(['web', 'ios', 'android', 'desktop', 'unknown'])
 })

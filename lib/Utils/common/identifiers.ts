@@ -30,7 +30,7 @@ export function generateParticipantHashV2(participants: string[]): string {
 }
 
 /** Each platform has its own message id format. The first match wins. */
-const ID_FORMS = [
+const ID_FORMATS = [
   [/^3A.{18}$/, 'ios'],
   [/^3E.{20}$/, 'web'],
   [/^(.{21}|.{32})$/, 'android'],
@@ -38,4 +38,4 @@ const ID_FORMS = [
 ] as const
 
 /** Guesses the sender's platform from a message id. */
-export const getDevice = (messageId: string) => ID_FORMS.find(([form]) => form.test(messageId))?.[1] ?? 'unknown'
+export const getDevice = (messageId: string) => ID_FORMATS.find(([format]) => format.test(messageId))?.[1] ?? 'unknown'

@@ -10,7 +10,7 @@ const tracked = (log: string[], name: string, ms: number) => async () => {
   return name
 }
 
-test('tasks run one at a time in call order, also behind one that failed', async () => {
+test('tasks run one at a time in call order, even after one has failed', async () => {
   const { mutex } = makeMutex()
   const log: string[] = []
   const results = await Promise.allSettled([

@@ -6,7 +6,7 @@ test.each([
   [258, 3, [0, 1, 2]],
   [0xfffefdfc, 4, [255, 254, 253, 252]],
   [0x1_0000_0001, 6, [0, 0, 0, 0, 0, 1]],
-])('%i in %i bytes', (value, width, bytes) => {
+])('encodes %i big-endian in %i bytes: %j', (value, width, bytes) => {
   expect([...encodeBigEndian(value, width)]).toEqual(bytes)
 })
 

@@ -1,8 +1,9 @@
 export type Quota = ReturnType<typeof makeQuota>
 
 /**
- * A capacity that many share, with a dynamic threshold: an owner may hold half as much as is still free. One alone gets
- * a third, and even many greedy ones leave room for a newcomer. The amount that crosses the threshold is still granted.
+ * A capacity shared by many owners, with a dynamic threshold: each may hold half as much as is still free. A single owner
+ * gets a third, and however many are at their threshold, a new one still gets a share. The amount that crosses the
+ * threshold is still granted.
  */
 export function makeQuota(capacity: number) {
   const held = new Map<string, number>()

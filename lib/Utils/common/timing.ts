@@ -7,6 +7,10 @@ type Work<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) =
 export const timedOut = (data?: unknown): StatusError =>
   new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut, data })
 
+/** The error of what needs a connection that has ended, with status 428. */
+export const connectionClosed = (data?: unknown): StatusError =>
+  new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed, data })
+
 /** Throws a timeout for a request that got no reply. */
 export function requireAnswer<T>(answer: T | undefined): T {
   if (answer === undefined) throw timedOut()

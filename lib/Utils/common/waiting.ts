@@ -25,13 +25,13 @@ const BATCH_SIZE = 32
 
 /** Maps a list in batches, since a thousand queued tasks cost more than their work. A failure stops no later batch. */
 export async function inBatches<T, R>(items: T[], work: (item: T) => Promise<R>): Promise<R[]> {
-  const begun: Promise<R>[] = []
+  const started: Promise<R>[] = []
   for (let first = 0; first < items.length; first += BATCH_SIZE) {
     const batch = items.slice(first, first + BATCH_SIZE).map(work)
-    begun.push(...batch)
+    started.push(...batch)
     await Promise.allSettled(batch)
     // Work that completes without I/O never yields to the event loop
     if (first + BATCH_SIZE < items.length) await yieldToEventLoop()
   }
-  return Promise.all(begun)
+  return Promise.all(started)
 }

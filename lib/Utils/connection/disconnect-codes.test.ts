@@ -7,7 +7,7 @@ test.each([
   [{ code: '401' }, 'conflict', 'conflict', 401],
   [{}, 'constructor', 'constructor', 500],
   [{}, undefined, 'unknown', 500],
-])('a stream error with %j and %s', (attrs, child, reason, statusCode) => {
+])('a stream error %j with the child "%s" gives "%s", %i', (attrs, child, reason, statusCode) => {
   const content = child ? [{ tag: child, attrs: {} }] : []
   expect(getErrorCodeFromStreamError({ tag: 'stream:error', attrs, content })).toEqual({ reason, statusCode })
 })

@@ -20,5 +20,6 @@ export function getCodeFromWSError(error: Error & { code?: unknown }): number {
     return status >= 400 ? status : 500
   }
   const isSystemError = typeof error.code === 'string' && error.code.startsWith('E')
+  // A proxy agent's timeout may have no code
   return isSystemError || error.message.includes('timed out') ? DisconnectReason.timedOut : 500
 }

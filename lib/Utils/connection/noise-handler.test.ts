@@ -63,12 +63,20 @@ test('begins the connection with the header, and with the routing information be
   )
 })
 
-test.each<[string, Chain]>([
-  ['noise certificate signature invalid', { leafSigner: stranger, rootSigner: stranger }],
-  ['noise intermediate certificate signature invalid', { rootSigner: stranger }],
-  ['certification match failed', { issuerSerial: 1 }],
-  ['certification match failed', { leafKey: publicBytes(generateAgreementKeys()) }],
-])('refuses a server whose chain is wrong: %s (%#)', (message, chain) => {
+test.each<[string, Chain, string]>([
+  [
+    'a leaf that another key has signed',
+    { leafSigner: stranger, rootSigner: stranger },
+    'noise certificate signature invalid',
+  ],
+  [
+    'an intermediate that another root has signed',
+    { rootSigner: stranger },
+    'noise intermediate certificate signature invalid',
+  ],
+  ['another issuer serial', { issuerSerial: 1 }, 'certification match failed'],
+  ["another server's key", { leafKey: publicBytes(generateAgreementKeys()) }, 'certification match failed'],
+])('refuses a certificate chain with %s', (_name, chain, message) => {
   expect(() => connect(issue(chain))).toThrow(expect.objectContaining({ message, output: { statusCode: 400 } }))
 })
 
@@ -88,18 +96,18 @@ test.each([1, 1000, 1e6])(
     frames[0]![0]! ^= 1
     const stream = Buffer.concat(frames.map(frame))
 
-    const heard: string[] = []
-    const onFrame = (node: Uint8Array | BinaryNode) => heard.push((node as BinaryNode).tag)
-    const onUnreadable = () => heard.push('unreadable')
+    const received: string[] = []
+    const onFrame = (node: Uint8Array | BinaryNode) => received.push((node as BinaryNode).tag)
+    const onUnreadable = () => received.push('unreadable')
     const pieces = Array.from({ length: Math.ceil(stream.length / size) }, (_, at) =>
       stream.subarray(at * size, (at + 1) * size),
     )
     await Promise.all(pieces.map(piece => noise.decodeFrame(piece, onFrame, onUnreadable)))
-    expect(heard).toEqual(['unreadable', 'slow', 'second', 'unreadable', 'last'])
+    expect(received).toEqual(['unreadable', 'slow', 'second', 'unreadable', 'last'])
   },
 )
 
-test('with nobody to hear of it, a broken frame fails the call, and the next call reads on', async () => {
+test('without an error callback a broken frame rejects the call, and the next call reads on', async () => {
   const { noise, channel } = connect()
   const frames = ['broken', 'next'].map(tag => channel.seal(encodeBinaryNode({ tag, attrs: {} })))
   frames[0]![0]! ^= 1
@@ -133,7 +141,7 @@ test("after the handshake it encrypts and decrypts with the transport's keys", (
   expect(noise.decrypt(channel.seal(Buffer.of(2)))).toEqual(Buffer.of(2))
 })
 
-test('a frame that is too long is refused before it is counted', () => {
+test('an oversized frame is refused without using up a nonce', () => {
   const { noise, channel } = connect()
   expect(() => noise.encodeFrame(Buffer.alloc(2 ** 24 - 16))).toThrow('do not fit into a frame')
   expect(channel.open(noise.encodeFrame(Buffer.from('next')).subarray(3)).toString()).toBe('next')

@@ -6,9 +6,9 @@ import type { BinaryNode } from '../../WABinary/types'
 import { makeHandshake } from './noise-handshake'
 import { LENGTH_BYTES, makeFrameReader, makeTransport, writeFrame } from './noise-transport'
 
-const NOTHING = new Uint8Array()
+const NO_BYTES = new Uint8Array()
 /** A backlog arrives in one chunk, so reading yields to the event loop after this many frames. */
-const MOST_FRAMES_IN_A_ROW = 100
+const FRAMES_PER_TURN = 100
 
 export interface NoiseOptions {
   /** The connection's ephemeral key pair. */
@@ -37,7 +37,7 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
 
   async function readFrames(onFrame: FrameListener, onUnreadable?: (error: unknown) => void): Promise<void> {
     for (let payload = frames.next(); payload; payload = frames.next()) {
-      if (++framesRead % MOST_FRAMES_IN_A_ROW === 0) await yieldToEventLoop()
+      if (++framesRead % FRAMES_PER_TURN === 0) await yieldToEventLoop()
       try {
         if (!transport) {
           onFrame(payload)
@@ -77,7 +77,7 @@ export function makeNoiseHandler({ keyPair, NOISE_HEADER, logger: parentLogger, 
     encodeFrame(data: Uint8Array): Uint8Array {
       if (transport) return transport.seal(data)
       const frame = Buffer.concat([intro, writeFrame(data)])
-      intro = NOTHING
+      intro = NO_BYTES
       return frame
     },
 

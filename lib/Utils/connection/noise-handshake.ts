@@ -3,7 +3,7 @@ import { NOISE_MODE, WA_CERT_DETAILS } from '../../Defaults/constants'
 import type { CurveKeyPair } from '../../Types/auth'
 import { StatusError } from '../../Types/status-error'
 import { aesDecryptGCM, aesEncryptGCM, Curve, hkdf, sha256 } from '../common/crypto'
-import { countNonces } from './noise-transport'
+import { makeNonceCounter } from './noise-transport'
 
 /**
  * The client's side of a Noise XX handshake as the service speaks it. It differs from the published pattern in one
@@ -14,7 +14,7 @@ export function makeHandshake(ephemeral: CurveKeyPair, prologue: Uint8Array) {
   let hash: Uint8Array = Buffer.from(NOISE_MODE)
   let salt = hash
   let key = hash
-  let nextNonce = countNonces()
+  let nextNonce = makeNonceCounter()
 
   function authenticate(data: Uint8Array): void {
     hash = sha256(Buffer.concat([hash, data]))
@@ -22,7 +22,7 @@ export function makeHandshake(ephemeral: CurveKeyPair, prologue: Uint8Array) {
 
   function mixIntoKey(material: Uint8Array): void {
     ;[salt, key] = deriveKeys(material, salt)
-    nextNonce = countNonces()
+    nextNonce = makeNonceCounter()
   }
 
   function encrypt(plaintext: Uint8Array): Uint8Array {
@@ -75,21 +75,21 @@ function deriveKeys(material: Uint8Array, salt: Uint8Array): [Uint8Array, Uint8A
 function checkCertificates({ leaf, intermediate }: proto.CertChain, serverStatic: Uint8Array): void {
   const { PUBLIC_KEY: rootKey, SERIAL: rootSerial } = WA_CERT_DETAILS
   const { Details } = proto.CertChain.NoiseCertificate
-  const refuse = (message: string) => new StatusError(message, { statusCode: 400 })
+  const refusal = (message: string) => new StatusError(message, { statusCode: 400 })
 
-  if (!rootKey) throw refuse("ZODADEZ_ROOT_KEY must hold the service's root public key, 64 hex digits")
-  if (!leaf?.details || !leaf.signature) throw refuse('invalid noise leaf certificate')
-  if (!intermediate?.details || !intermediate.signature) throw refuse('invalid noise intermediate certificate')
+  if (!rootKey) throw refusal("ZODADEZ_ROOT_KEY must hold the service's root public key, 64 hex digits")
+  if (!leaf?.details || !leaf.signature) throw refusal('invalid noise leaf certificate')
+  if (!intermediate?.details || !intermediate.signature) throw refusal('invalid noise intermediate certificate')
 
   const issuer = Details.decode(intermediate.details)
   if (!issuer.key || !Curve.verify(issuer.key, leaf.details, leaf.signature)) {
-    throw refuse('noise certificate signature invalid')
+    throw refusal('noise certificate signature invalid')
   }
   if (!Curve.verify(rootKey, intermediate.details, intermediate.signature)) {
-    throw refuse('noise intermediate certificate signature invalid')
+    throw refusal('noise intermediate certificate signature invalid')
   }
   const { key } = Details.decode(leaf.details)
   if (issuer.issuerSerial !== rootSerial || !key || !Buffer.from(serverStatic).equals(key)) {
-    throw refuse('certification match failed')
+    throw refusal('certification match failed')
   }
 }

@@ -12,13 +12,13 @@ const gcm = { authTagLength: TAG_BYTES }
  * hot path, so a stanza is encrypted straight into its frame.
  */
 export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) {
-  const nextSent = countNonces()
-  const nextReceived = countNonces()
+  const nextSendingNonce = makeNonceCounter()
+  const nextReceivingNonce = makeNonceCounter()
 
   return {
     seal(plaintext: Uint8Array): Buffer {
-      const frame = beginFrame(plaintext.length + TAG_BYTES)
-      const cipher = createCipheriv('aes-256-gcm', sendingKey, nextSent(), gcm)
+      const frame = allocateFrame(plaintext.length + TAG_BYTES)
+      const cipher = createCipheriv('aes-256-gcm', sendingKey, nextSendingNonce(), gcm)
       frame.set(cipher.update(plaintext), LENGTH_BYTES)
       cipher.final()
       frame.set(cipher.getAuthTag(), LENGTH_BYTES + plaintext.length)
@@ -26,7 +26,7 @@ export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) 
     },
     /** Takes a frame without its length. One that throws still consumes its nonce, so the next one decrypts. */
     open(payload: Uint8Array): Buffer {
-      const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceived(), gcm)
+      const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceivingNonce(), gcm)
       decipher.setAuthTag(payload.subarray(-TAG_BYTES))
       const plaintext = decipher.update(payload.subarray(0, -TAG_BYTES))
       decipher.final()
@@ -39,7 +39,7 @@ export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) 
  * The nonces of one key: a big-endian counter in the last four of twelve bytes. Every call returns the same buffer.
  * Throws on overflow instead of wrapping around.
  */
-export function countNonces(): () => Uint8Array {
+export function makeNonceCounter(): () => Uint8Array {
   const nonce = Buffer.alloc(NONCE_BYTES)
   let counter = 0
   return () => {
@@ -50,12 +50,12 @@ export function countNonces(): () => Uint8Array {
 
 /** A handshake frame: a 3-byte big-endian length, then the payload unchanged. */
 export function writeFrame(payload: Uint8Array): Buffer {
-  const frame = beginFrame(payload.length)
+  const frame = allocateFrame(payload.length)
   frame.set(payload, LENGTH_BYTES)
   return frame
 }
 
-function beginFrame(payloadLength: number): Buffer {
+function allocateFrame(payloadLength: number): Buffer {
   if (payloadLength > MAX_PAYLOAD_BYTES) {
     throw new StatusError(`${payloadLength} bytes do not fit into a frame`, { statusCode: 400 })
   }
@@ -66,28 +66,28 @@ function beginFrame(payloadLength: number): Buffer {
 
 /** Reassembles frames from chunks of any size. Chunks are joined only to read a length or a complete frame. */
 export function makeFrameReader() {
-  let pieces: Buffer[] = []
-  let held = 0
-  let needed = LENGTH_BYTES
+  let chunks: Buffer[] = []
+  let bufferedBytes = 0
+  let neededBytes = LENGTH_BYTES
 
   return {
-    push(piece: Uint8Array): void {
-      pieces.push(Buffer.isBuffer(piece) ? piece : Buffer.from(piece))
-      held += piece.length
+    push(chunk: Uint8Array): void {
+      chunks.push(Buffer.isBuffer(chunk) ? chunk : Buffer.from(chunk))
+      bufferedBytes += chunk.length
     },
     /** The payload of the next frame, or `undefined` while it is incomplete. */
     next(): Buffer | undefined {
-      if (held < needed) return undefined
-      const bytes = pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces, held)
+      if (bufferedBytes < neededBytes) return undefined
+      const bytes = chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks, bufferedBytes)
       const end = LENGTH_BYTES + bytes.readUIntBE(0, LENGTH_BYTES)
-      if (held < end) {
-        pieces = [bytes]
-        needed = end
+      if (bufferedBytes < end) {
+        chunks = [bytes]
+        neededBytes = end
         return undefined
       }
-      pieces = held === end ? [] : [bytes.subarray(end)]
-      held -= end
-      needed = LENGTH_BYTES
+      chunks = bufferedBytes === end ? [] : [bytes.subarray(end)]
+      bufferedBytes -= end
+      neededBytes = LENGTH_BYTES
       return bytes.subarray(LENGTH_BYTES, end)
     },
   }

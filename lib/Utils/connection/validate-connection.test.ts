@@ -172,7 +172,7 @@ test('a pairing with one wrong bit or a missing part is refused', () => {
   expect(pair({ tag: 'iq', attrs: {} })).toThrow('Missing device-identity or device in pair success node')
 })
 
-test('the stored identity is encoded the same after a reload, whose bytes are base64 text', () => {
+test('a device identity reloaded from JSON is encoded to the same bytes', () => {
   const { account } = configureSuccessfulPairing(pairSuccess(), creds).creds
   const reloaded = JSON.parse(JSON.stringify(account)) as proto.ADVSignedDeviceIdentity
   expect(encodeSignedDeviceIdentity(reloaded, true)).toEqual(encodeSignedDeviceIdentity(account!, true))

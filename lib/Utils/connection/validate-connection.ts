@@ -124,7 +124,7 @@ export function configureSuccessfulPairing(
     throw new StatusError('Missing device-identity or device in pair success node', { data: stanza })
   }
 
-  const account = proto.ADVSignedDeviceIdentity.decode(openIdentity(wrapped, advSecretKey))
+  const account = proto.ADVSignedDeviceIdentity.decode(unwrapIdentity(wrapped, advSecretKey))
   const keyIndex = signAsDevice(account, signedIdentityKey)
 
   const { jid, lid } = device
@@ -149,7 +149,7 @@ export function configureSuccessfulPairing(
 }
 
 /** Verifies the HMAC, which only a phone that shares our ADV secret can compute, and returns the signed identity. */
-function openIdentity(wrapped: Uint8Array, advSecretKey: string): Uint8Array {
+function unwrapIdentity(wrapped: Uint8Array, advSecretKey: string): Uint8Array {
   const { details, hmac, accountType } = proto.ADVSignedDeviceIdentityHMAC.decode(wrapped)
   if (details && hmac) {
     const prefix = accountType === HOSTED ? WA_ADV_HOSTED_ACCOUNT_SIG_PREFIX : new Uint8Array()

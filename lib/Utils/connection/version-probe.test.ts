@@ -23,17 +23,25 @@ afterEach(() => {
 
 const published = (version: string, line = 7) => `${'\n'.repeat(line - 1)}const version = [${version}]\n`
 
-test('the published version is taken from its line', async () => {
+test('the published version is read from the seventh line of the file', async () => {
   vi.stubEnv('ZODADEZ_VERSION_URL', `${origin}/version`)
   answer = { status: 200, body: published('2, 3000,1999999999') }
   expect(await fetchLatestZodadezVersion()).toEqual({ version: [2, 3000, 1999999999], isLatest: true })
 })
 
 test.each([
-  ['another line', { status: 200, body: published('2, 3000, 1999999999', 6) }, 'Could not parse version'],
-  ['an older version', { status: 200, body: published('2, 2999, 1999999999') }, 'older'],
-  ['a refusal', { status: 404, body: published('2, 3000, 1999999999') }, 'Failed to fetch latest Zodadez version'],
-])('%s leaves the built-in version', async (_, given, message) => {
+  [
+    'the version is on another line',
+    { status: 200, body: published('2, 3000, 1999999999', 6) },
+    'Could not parse version',
+  ],
+  ['the published version is older', { status: 200, body: published('2, 2999, 1999999999') }, 'older'],
+  [
+    'the request is refused',
+    { status: 404, body: published('2, 3000, 1999999999') },
+    'Failed to fetch latest Zodadez version',
+  ],
+])('falls back to the built-in version: %s', async (_, given, message) => {
   vi.stubEnv('ZODADEZ_VERSION_URL', `${origin}/version`)
   answer = given
   const probe = await fetchLatestZodadezVersion()
@@ -41,7 +49,7 @@ test.each([
   expect(probe.error).toMatchObject({ message: expect.stringContaining(message) })
 })
 
-test('without an address nothing is asked', async () => {
+test('without a version URL no request is sent', async () => {
   vi.stubEnv('ZODADEZ_VERSION_URL', '')
   expect(await fetchLatestZodadezVersion()).toEqual({ version: DEFAULT_VERSION, isLatest: false })
 })

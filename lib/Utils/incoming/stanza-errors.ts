@@ -30,15 +30,17 @@ export const NO_MESSAGE_FOUND_ERROR_TEXT = 'Message absent from node'
 export const MISSING_KEYS_ERROR_TEXT = 'Key used already or never filled'
 
 /** The group counterpart of `MISSING_KEYS_ERROR_TEXT`; the chain's iteration and the message's follow. */
-const OLD_GROUP_MESSAGE = 'Received message with old counter'
+export const OLD_COUNTER_ERROR_TEXT = 'Received message with old counter'
 
 /** True for a duplicate: the message was decrypted before, and redelivered because the service missed our ack. */
 export const isKeyUsed = (failure: string): boolean =>
-  failure === MISSING_KEYS_ERROR_TEXT || failure.startsWith(OLD_GROUP_MESSAGE)
+  failure === MISSING_KEYS_ERROR_TEXT || failure.startsWith(OLD_COUNTER_ERROR_TEXT)
+
+export const NO_SESSION_ERROR_TEXT = 'No session record'
 
 export const DECRYPTION_RETRY_CONFIG = {
   /** The error texts of a Signal repository that has no session with the sender. */
-  sessionRecordErrors: ['No session record', 'SessionError: No session record'],
+  sessionRecordErrors: [NO_SESSION_ERROR_TEXT, `SessionError: ${NO_SESSION_ERROR_TEXT}`],
 } as const
 
 export const isSessionRecordError = (error: unknown): boolean =>

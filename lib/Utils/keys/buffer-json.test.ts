@@ -20,11 +20,11 @@ test('bytes of every kind are written as base64 and read back', () => {
 })
 
 test.each([
-  ['{"0":7,"1":300}', Buffer.from([7, 44])],
-  ['{"0":7,"1":"x"}', { 0: 7, 1: 'x' }],
-  ['{"0":7,"a":1}', { 0: 7, a: 1 }],
-  ['{}', {}],
-  ['{"type":"Buffer","data":[1]}', { type: 'Buffer', data: [1] }],
-])('%s is read as what it is', (json, value) => {
+  ['{"0":7,"1":300}', 'bytes', Buffer.from([7, 44])],
+  ['{"0":7,"1":"x"}', 'a plain object', { 0: 7, 1: 'x' }],
+  ['{"0":7,"a":1}', 'a plain object', { 0: 7, a: 1 }],
+  ['{}', 'a plain object', {}],
+  ['{"type":"Buffer","data":[1]}', 'a plain object', { type: 'Buffer', data: [1] }],
+])('%s is revived as %s', (json, _kind, value) => {
   expect(JSON.parse(json, BufferJSON.reviver)).toEqual(value)
 })

@@ -1,24 +1,26 @@
+import { toBase64 } from '../common/base64'
+
 type Fields = Record<string, unknown>
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const isBytes = (value: unknown): value is Uint8Array => value instanceof Uint8Array
 
-const describe = (bytes: Uint8Array) => ({
+const encodeBytes = (bytes: Uint8Array) => ({
   type: 'Buffer',
-  data: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+  data: toBase64(bytes),
 })
 
 /** Replacer and reviver for JSON with bytes, as the credentials folder stores it: {"type":"Buffer","data":base64}. */
 export const BufferJSON = {
   /** Converts bytes while visiting their parent: `toJSON` runs before a replacer, and makes an array of numbers. */
   replacer(_key: string, value: unknown): unknown {
-    if (isBytes(value)) return describe(value)
+    if (isBytes(value)) return encodeBytes(value)
     if (!isRecord(value)) return value
-    if (value.type === 'Buffer' && Array.isArray(value.data)) return describe(Buffer.from(value.data))
+    if (value.type === 'Buffer' && Array.isArray(value.data)) return encodeBytes(Buffer.from(value.data))
     if (!Object.values(value).some(isBytes)) return value
     return Object.fromEntries(
-      Object.entries(value).map(([name, field]) => [name, isBytes(field) ? describe(field) : field]),
+      Object.entries(value).map(([name, field]) => [name, isBytes(field) ? encodeBytes(field) : field]),
     )
   },
 

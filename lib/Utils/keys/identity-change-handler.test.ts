@@ -21,13 +21,13 @@ const notification = (from: string, attrs = {}) => ({
 })
 
 test.each([
-  [{ tag: 'notification', attrs: {} }, { action: 'invalid_notification' }],
-  [{ tag: 'notification', attrs: { from: peer } }, { action: 'no_identity_node' }],
-  [notification('123:3@s.whatsapp.net'), { action: 'skipped_companion_device', device: 3 }],
-  [notification('555@s.whatsapp.net'), { action: 'skipped_self_primary' }],
-  [notification('777@lid'), { action: 'skipped_self_primary' }],
-  [notification(peer, { offline: '0' }), { action: 'skipped_offline' }],
-])('leaves the session alone: %o gives %o', async (node, result) => {
+  ['no sender', { tag: 'notification', attrs: {} }, { action: 'invalid_notification' }],
+  ['no identity', { tag: 'notification', attrs: { from: peer } }, { action: 'no_identity_node' }],
+  ['a linked device', notification('123:3@s.whatsapp.net'), { action: 'skipped_companion_device', device: 3 }],
+  ['our own phone', notification('555@s.whatsapp.net'), { action: 'skipped_self_primary' }],
+  ['our own phone under its LID', notification('777@lid'), { action: 'skipped_self_primary' }],
+  ['an offline notification', notification(peer, { offline: '0' }), { action: 'skipped_offline' }],
+])('leaves the session alone: %s', async (_name, node, result) => {
   const context = contextWith()
   expect(await handleIdentityChange(node, context)).toEqual(result)
   expect(context.assertSessions).not.toHaveBeenCalled()
@@ -43,13 +43,13 @@ test('two notifications at once refresh the session once, and the next is left a
   expect(context.onBeforeSessionRefresh).toHaveBeenCalledExactlyOnceWith(peer)
 })
 
-test('a skip for want of a session counts for the next notification too', async () => {
+test('a notification skipped for lack of a session debounces the next one', async () => {
   const context = contextWith({ validateSession: async () => ({ exists: false, reason: 'no session' }) })
   expect(await handleIdentityChange(notification(peer), context)).toEqual({ action: 'skipped_no_session' })
   expect(await handleIdentityChange(notification(peer), context)).toEqual({ action: 'debounced' })
 })
 
-test('a failed refresh is a result, not a failure', async () => {
+test('a failed session refresh is returned as a result, not thrown', async () => {
   const error = new Error('service said no')
   const context = contextWith({ assertSessions: () => Promise.reject(error) })
   expect(await handleIdentityChange(notification(peer), context)).toEqual({ action: 'session_refresh_failed', error })

@@ -38,7 +38,7 @@ function memoryStore(beforeWrite: (data: SignalDataSet, write: (share: number) =
   return { rows, reads, store }
 }
 
-test('random schedules of transactions, failures and row work lose no write and end', async () => {
+test('random interleavings of transactions, failures and row locks lose no write and never deadlock', async () => {
   // Commits fail now and then, with a part of their entries written
   const { rows, store } = memoryStore(async (data, write) => {
     await sleep(random.fraction() * 2)
@@ -108,7 +108,7 @@ describe('a transaction', () => {
     expect(rows).toEqual(new Map([['device-list __proto__', ['2']]]))
   })
 
-  test('keeps a write that overtook a read of the same entry', async () => {
+  test('keeps a write made while the store was reading the same entry', async () => {
     const { store } = memoryStore()
     const keys = addTransactionCapability(store, logger, options)
     vi.spyOn(store, 'get').mockImplementation(async () => {
@@ -121,7 +121,7 @@ describe('a transaction', () => {
   })
 
   test.each(['session', 'sender-key'] as const)(
-    'stores a %s at once, even if it fails, and reads it fresh',
+    'writes a %s through at once, reads it uncached, and keeps it after a rollback',
     async type => {
       const { rows, store } = memoryStore()
       const keys = addTransactionCapability(store, logger, options)
@@ -138,7 +138,7 @@ describe('a transaction', () => {
     },
   )
 
-  test('loses no write of a task that outlives it, even while its own commit is being repeated', async () => {
+  test('keeps the writes of a task that outlives it, even while the commit is being retried', async () => {
     let failures = 1
     const { rows, store } = memoryStore(() => {
       if (failures-- > 0) throw new Error('disk busy')
@@ -160,7 +160,7 @@ describe('a transaction', () => {
   })
 })
 
-test('a store leaves nothing behind that the process would carry along for ever', async () => {
+test('key stores share one AsyncLocalStorage', async () => {
   const { store } = memoryStore()
   const load = async () => {
     await addTransactionCapability(store, logger, options).transaction(async () => {}, 'a')
@@ -244,7 +244,7 @@ test('only pre-keys that exist are deleted', async () => {
   ])
 })
 
-test('the cache answers for what it has seen, deletions too, and asks again for what is missing', async () => {
+test('the cache serves known entries and deletions, and looks up missing entries each time', async () => {
   const { rows, reads, store } = memoryStore()
   const cached = makeCacheableSignalKeyStore(store, logger)
   rows.set('device-list old', ['1'])

@@ -13,7 +13,7 @@ import type { Logger } from '../../Types/logger'
 import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from '../common/make-mutex'
 import { makeTimedCache } from '../common/timed-cache'
 import { pause, settleAll } from '../common/waiting'
-import { acceptPreKeys, validateDeletions } from './pre-key-manager'
+import { filterPreKeyWrites, validateDeletions } from './pre-key-manager'
 
 type Value = SignalDataTypeMap[SignalKeyType] | null
 type Entries = Map<string, Value>
@@ -38,7 +38,7 @@ interface Transaction {
 const context = new AsyncLocalStorage<Transaction | undefined>()
 
 /** These types bypass transactions: with writes deferred to a commit, a ratchet could run twice from the same state. */
-const RATCHET_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
+const WRITE_THROUGH_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
   'session',
   'sender-key',
   'identity-key',
@@ -55,7 +55,7 @@ export function addTransactionCapability(
   const owner = Symbol('key store')
   const transactionLocks = makeKeyedMutex()
   const readLocks = makeKeyedMutex()
-  const { mutex: inTurn } = makeMultiKeyMutex()
+  const writeLocks = makeMultiKeyMutex()
   const place = placeOf(store)
 
   async function readInTransaction(transaction: Transaction, type: SignalKeyType, ids: string[]): Promise<Entries> {
@@ -82,7 +82,9 @@ export function addTransactionCapability(
       const cached = entriesOf(transaction.cache, type)
       const mutations = entriesOf(transaction.mutations, type)
       const entries =
-        type === 'pre-key' ? acceptPreKeys(data[type] ?? {}, cached, logger) : Object.entries<Value>(data[type] ?? {})
+        type === 'pre-key'
+          ? filterPreKeyWrites(data[type] ?? {}, cached, logger)
+          : Object.entries<Value>(data[type] ?? {})
       for (const [id, value] of entries) {
         cached.set(id, value)
         mutations.set(id, value)
@@ -92,7 +94,7 @@ export function addTransactionCapability(
 
   async function writeEachType(data: SignalDataSet): Promise<void> {
     const writes = typesOf(data).map(type =>
-      inTurn([type], async () => {
+      writeLocks.mutex([type], async () => {
         const ofType: SignalDataSet = { [type]: data[type] }
         if (type === 'pre-key') await validateDeletions(ofType, store, logger)
         await store.set(ofType)
@@ -101,10 +103,10 @@ export function addTransactionCapability(
     await settleAll(writes)
   }
 
-  /** Queued by row, not by type: one guest's session does not wait for the writes of a thousand others. */
-  function writeRatchets(data: SignalDataSet): Promise<void> {
+  /** Locked by row, not by type: one guest's session does not wait for the writes of a thousand others. */
+  function writeThrough(data: SignalDataSet): Promise<void> {
     const rows = typesOf(data).flatMap(type => Object.keys(data[type] ?? {}).map(id => `${type} ${id}`))
-    return inTurn(rows, async () => store.set(data))
+    return writeLocks.mutex(rows, async () => store.set(data))
   }
 
   async function commit({ mutations, storeReads }: Transaction): Promise<void> {
@@ -114,7 +116,7 @@ export function addTransactionCapability(
     const data = toDataSet(mutations)
     for (let retriesLeft = Math.max(1, options.maxCommitRetries || 1) - 1; ; retriesLeft--) {
       try {
-        await inTurn(typesOf(data), () => store.set(data))
+        await writeLocks.mutex(typesOf(data), () => store.set(data))
         return logger.trace({ mutationCount: mutations.size, storeReads }, 'committed transaction')
       } catch (error) {
         logger.warn(`failed to commit mutations, retries left=${retriesLeft}`)
@@ -148,7 +150,7 @@ export function addTransactionCapability(
     const transaction = ownTransaction()
     return transaction?.closed ? undefined : transaction
   }
-  const commitOfSpentTransaction = () => ownTransaction()?.closed
+  const commitOfClosedTransaction = () => ownTransaction()?.closed
   const ownTransaction = () => {
     const transaction = context.getStore()
     return transaction?.owner === owner ? transaction : undefined
@@ -159,8 +161,8 @@ export function addTransactionCapability(
 
     async get<T extends SignalKeyType>(type: T, ids: string[]) {
       const transaction = currentTransaction()
-      if (!transaction || RATCHET_TYPES.has(type)) {
-        await commitOfSpentTransaction()
+      if (!transaction || WRITE_THROUGH_TYPES.has(type)) {
+        await commitOfClosedTransaction()
         return store.get(type, ids)
       }
       const entries = await readInTransaction(transaction, type, ids)
@@ -173,11 +175,11 @@ export function addTransactionCapability(
     },
 
     async set(data) {
-      const [ratchets, others] = splitRatchets(data)
+      const [immediate, others] = splitWriteThrough(data)
       const transaction = currentTransaction()
       if (transaction && others) stageWrites(transaction, others)
-      await commitOfSpentTransaction()
-      await settleAll([ratchets && writeRatchets(ratchets), !transaction && others && writeEachType(others)])
+      await commitOfClosedTransaction()
+      await settleAll([immediate && writeThrough(immediate), !transaction && others && writeEachType(others)])
     },
 
     async transaction(work, key) {
@@ -185,7 +187,7 @@ export function addTransactionCapability(
         logger.trace('reusing existing transaction context')
         return work()
       }
-      await commitOfSpentTransaction()
+      await commitOfClosedTransaction()
       return transactionLocks.mutex(key, () => runTransaction(work))
     },
 
@@ -226,9 +228,11 @@ function toDataSet(byType: EntriesByType): SignalDataSet {
   return data as SignalDataSet
 }
 
-function splitRatchets(data: SignalDataSet): [ratchets: SignalDataSet | undefined, others: SignalDataSet | undefined] {
-  const pick = (ratchets: boolean): SignalDataSet | undefined => {
-    const types = typesOf(data).filter(type => RATCHET_TYPES.has(type) === ratchets)
+function splitWriteThrough(
+  data: SignalDataSet,
+): [immediate: SignalDataSet | undefined, others: SignalDataSet | undefined] {
+  const pick = (isWriteThrough: boolean): SignalDataSet | undefined => {
+    const types = typesOf(data).filter(type => WRITE_THROUGH_TYPES.has(type) === isWriteThrough)
     return types.length ? Object.fromEntries(types.map(type => [type, data[type]])) : undefined
   }
   return [pick(true), pick(false)]

@@ -21,7 +21,7 @@ export async function validateDeletions(data: SignalDataSet, store: SignalKeySto
 }
 
 /** Filters a pre-key write in a transaction, which may delete only pre-keys that it has read or written itself. */
-export function acceptPreKeys(
+export function filterPreKeyWrites(
   preKeys: Record<string, CurveKeyPair | null>,
   known: ReadonlyMap<string, unknown>,
   logger: Logger,

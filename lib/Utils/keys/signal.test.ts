@@ -30,22 +30,19 @@ function memoryKeys(): SignalKeyStore {
 
 describe('pre-keys', () => {
   test.each([
-    { next: 1, first: 1, count: 812, listed: [1, 812], update: [813, 813] },
-    { next: 20, first: 10, count: 5, listed: [10, 14], update: [20, 15] },
-    { next: 20, first: 18, count: 5, listed: [18, 22], update: [23, 23] },
-    { next: 20, first: 10, count: 0, listed: [], update: [20, 10] },
-  ])(
-    '$count are taken from $first on, $next being the next new one',
-    async ({ next, first, count, listed, update }) => {
-      const keys = memoryKeys()
-      if (first < next)
-        await getNextPreKeys({ creds: { nextPreKeyId: first, firstUnuploadedPreKeyId: first }, keys }, next - first)
-      const taken = await getNextPreKeys({ creds: { nextPreKeyId: next, firstUnuploadedPreKeyId: first }, keys }, count)
-      expect(taken.update).toEqual({ nextPreKeyId: update[0], firstUnuploadedPreKeyId: update[1] })
-      const ids = [...taken.preKeys.keys()]
-      expect([ids.length, ids[0], ids.at(-1)]).toEqual([count, listed[0], listed[1]])
-    },
-  )
+    ['are generated for the first upload', { next: 1, first: 1, count: 812, listed: [1, 812], update: [813, 813] }],
+    ['generated earlier are used first', { next: 20, first: 10, count: 5, listed: [10, 14], update: [20, 15] }],
+    ['are generated where too few are left', { next: 20, first: 18, count: 5, listed: [18, 22], update: [23, 23] }],
+    ['stay unused when none are asked for', { next: 20, first: 10, count: 0, listed: [], update: [20, 10] }],
+  ])('%s', async (_name, { next, first, count, listed, update }) => {
+    const keys = memoryKeys()
+    if (first < next)
+      await getNextPreKeys({ creds: { nextPreKeyId: first, firstUnuploadedPreKeyId: first }, keys }, next - first)
+    const taken = await getNextPreKeys({ creds: { nextPreKeyId: next, firstUnuploadedPreKeyId: first }, keys }, count)
+    expect(taken.update).toEqual({ nextPreKeyId: update[0], firstUnuploadedPreKeyId: update[1] })
+    const ids = [...taken.preKeys.keys()]
+    expect([ids.length, ids[0], ids.at(-1)]).toEqual([count, listed[0], listed[1]])
+  })
 
   test('are published with the identity and the signed pre-key', async () => {
     const creds = initAuthCreds()
@@ -77,7 +74,7 @@ describe('key bundles of others', () => {
     preKey: { keyId: 65_536, publicKey: Buffer.concat([Buffer.of(5), key(4)]) },
   }
 
-  test('a refused or broken device costs no other its session, and the first failure is reported', async () => {
+  test('a refused or broken one does not block the others, and the first error is thrown', async () => {
     const user = (jid: string, ...content: BinaryNode[]) => node('user', content, { jid })
     const reply = node('iq', [
       node('list', [
@@ -105,13 +102,18 @@ describe('key bundles of others', () => {
   const type = node('type', Buffer.of(5))
   const { preKey: _, ...withoutPreKey } = session
   test.each([
-    ['whole', [type, identity, signedPreKey, preKey], registration, session],
-    ['without a one-time key', [type, identity, signedPreKey], registration, withoutPreKey],
-    ['without an identity', [type, signedPreKey], registration, null],
-    ['of another type', [node('type', Buffer.of(5, 5)), identity, signedPreKey], registration, null],
-    ['with a short registration id', [type, identity, signedPreKey], node('registration', Buffer.of(0, 0, 1)), null],
+    ['is read whole', [type, identity, signedPreKey, preKey], registration, session],
+    ['may lack the one-time pre-key', [type, identity, signedPreKey], registration, withoutPreKey],
+    ['is refused without an identity key', [type, signedPreKey], registration, null],
+    ['is refused with another key type', [node('type', Buffer.of(5, 5)), identity, signedPreKey], registration, null],
     [
-      'with a long key',
+      'is refused with a short registration id',
+      [type, identity, signedPreKey],
+      node('registration', Buffer.of(0, 0, 1)),
+      null,
+    ],
+    [
+      'is refused with a 33-byte pre-key',
       [type, identity, signedPreKey, node('key', [node('id', key(0, 3)), node('value', key(4, 33))])],
       registration,
       null,
@@ -129,14 +131,14 @@ describe('the devices of a message', () => {
     )
 
   test.each([
-    ['those that can be reached', '5@s.whatsapp.net', ['5:0@s.whatsapp.net 0', '5:2@s.whatsapp.net 0']],
-    ['all but the own one', '1@s.whatsapp.net', ['1:0@s.whatsapp.net 0']],
-    ['all but the own one by its other name', '9@lid', ['9:0@lid 1']],
-  ])('are %s', (_name, user, expected) => {
+    ['linked devices without a key index', '5@s.whatsapp.net', ['5:0@s.whatsapp.net 0', '5:2@s.whatsapp.net 0']],
+    ['this device', '1@s.whatsapp.net', ['1:0@s.whatsapp.net 0']],
+    ['this device under its LID', '9@lid', ['9:0@lid 1']],
+  ])('exclude %s', (_name, user, expected) => {
     expect(devicesOf(user, [device(0), device(3), device(2, 4)])).toEqual(expected)
   })
 
-  test('each have their own server, and the phone can be left out', () => {
+  test('include hosted ones on the hosted server, and exclude the phone on request', () => {
     const list = [device(0), device(99, 1, true), device(3, 1)]
     expect(devicesOf('5@lid', list, true)).toEqual(['5:99@hosted.lid 129', '5:3@lid 1'])
   })

@@ -27,7 +27,7 @@ type PreKeyState = { creds: PreKeyCounters; keys: SignalKeyStore }
 export type PreKeyCounters = Pick<AuthenticationCreds, 'nextPreKeyId' | 'firstUnuploadedPreKeyId'>
 
 /** Key generation and session setup are CPU-bound, so they yield to the event loop after this many. */
-const UNBROKEN_RUN = 10
+const KEYS_PER_TURN = 10
 
 // One-time pre-keys
 
@@ -40,7 +40,7 @@ export async function generateOrGetPreKeys(
   const newPreKeys: PreKeys = new Map()
   for (let id = nextPreKeyId; id <= lastPreKeyId; id++) {
     newPreKeys.set(id, Curve.generateKeyPair())
-    if (newPreKeys.size % UNBROKEN_RUN === 0) await yieldToEventLoop()
+    if (newPreKeys.size % KEYS_PER_TURN === 0) await yieldToEventLoop()
   }
   return { newPreKeys, lastPreKeyId, preKeysRange: [firstUnuploadedPreKeyId, count] }
 }
@@ -139,7 +139,7 @@ export async function parseAndInjectE2ESessions(
     } catch (error) {
       failures.push(error)
     }
-    if (index % UNBROKEN_RUN === UNBROKEN_RUN - 1) await yieldToEventLoop()
+    if (index % KEYS_PER_TURN === KEYS_PER_TURN - 1) await yieldToEventLoop()
   }
   if (failures.length) throw failures[0]
 }

@@ -36,7 +36,7 @@ test('a token serves in its week and the three that follow, and is issued once a
   expect([undefined, now - 1, now].map(shouldSendNewTcToken)).toEqual([true, true, false])
 })
 
-test('a usable token joins the stanza, an expired one is cleared and only the time of the own issue stays', async () => {
+test('a valid token is added to the stanza, an expired one is deleted, the time of our last issue kept', async () => {
   const token = Buffer.from('token')
   const old = String((bucket - 4) * WEEK)
   const { rows, keys } = storeWith({
@@ -55,7 +55,7 @@ test('a usable token joins the stanza, an expired one is cleared and only the ti
   expect(rows.has('expired@lid')).toBe(false)
 })
 
-test('received tokens replace older ones only, also while a wider transaction is open', async () => {
+test('received tokens replace only older ones, even inside an enclosing transaction', async () => {
   const { rows, keys } = storeWith({ '777@lid': { token: Buffer.from('a'), timestamp: '50', senderTimestamp: 7 } })
   const token = (t: string, text: string, attrs = {}) => ({
     tag: 'token',
@@ -90,7 +90,7 @@ test('received tokens replace older ones only, also while a wider transaction is
   expect(rows.size).toBe(1)
 })
 
-test('the index survives broken entries and bytes, and takes each contact once', async () => {
+test('the contact index is read in spite of corrupt data, and written without duplicates', async () => {
   const index = (text: string) => storeWith({ __index: { token: Buffer.from(text) } }).keys
   const keys = index('["a@lid","","__index",5,"a@lid"]')
   expect(await readTcTokenIndex(keys)).toEqual(['a@lid', 'a@lid'])

@@ -3,7 +3,7 @@ import type { SignalKeyStore, TransactionalKeyStore, TrustedContactTokenRow } fr
 import type { Logger } from '../../Types/logger'
 import type { LIDMappingStore } from '../../Types/signal'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
-import { isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { BOT_PHONE_REGEX, isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 
 /**
@@ -16,8 +16,6 @@ export const TC_TOKEN_BUCKET_DURATION = 7 * 24 * 60 * 60
 export const TC_TOKEN_NUM_BUCKETS = 4
 /** The id of the index row, which lists the contacts that have a row. */
 export const TC_TOKEN_INDEX_KEY = '__index'
-/** The service itself and its bots. */
-const NOBODY = /^(0?|1313555\d{4}|131655500\d{2})$/
 
 type GetLIDForPN = LIDMappingStore['getLIDForPN']
 
@@ -54,7 +52,7 @@ export async function resolveIssuanceJid(
 }
 
 /**
- * Runs `work` under the token lock, in its own transaction, which commits on return even inside a wider one. Not
+ * Runs `work` under the token lock, in its own transaction, which commits on return even inside another one. Not
  * reentrant: a nested call deadlocks.
  */
 export function withTcTokens<T>(keys: TransactionalKeyStore, work: () => Promise<T>): Promise<T> {
@@ -84,7 +82,7 @@ export const readTcToken = (
     return rest
   })
 
-/** A contact's row and its JID. Without a token there, one counts that came under the PN before the LID was known. */
+/** A contact's row and its JID. Falls back to a token that was stored under the PN before the LID was known. */
 export async function findTcToken(keys: TransactionalKeyStore, jid: string, getLIDForPN: GetLIDForPN, logger?: Logger) {
   const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
   const row = await readTcToken(keys, storageJid, logger)
@@ -162,8 +160,9 @@ const TOKEN_SERVERS: ReadonlySet<string> = new Set([USER_SERVER, LEGACY_USER_SER
 
 /** A person or a business, who can have a token. */
 export function isRegularUser(jid: string | null | undefined): boolean {
-  const address = jidDecode(jid)
-  return address !== undefined && !NOBODY.test(address.user) && TOKEN_SERVERS.has(address.server)
+  const { user, server = '' } = jidDecode(jid) ?? {}
+  // User "0" is the service itself
+  return !!user && user !== '0' && !BOT_PHONE_REGEX.test(user) && TOKEN_SERVERS.has(server)
 }
 
 async function readRow(keys: SignalKeyStore, id: string): Promise<TrustedContactTokenRow | null | undefined> {

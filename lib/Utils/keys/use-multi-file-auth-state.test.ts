@@ -71,7 +71,7 @@ test('reads an app-state key as earlier versions stored it', async () => {
   expect(await state.keys.get('app-state-sync-key', ['old'])).toEqual({ old: syncKey })
 })
 
-test('what is done to one entry is done in the order of the calls', async () => {
+test('reads and writes of one entry run in call order', async () => {
   const { keys } = (await useMultiFileAuthState(home)).state
   const many = Object.fromEntries(Array.from({ length: 100 }, (_, id) => [id, Buffer.of(0)]))
   const read = async () => (await keys.get('session', ['x'])).x
@@ -85,7 +85,7 @@ test('what is done to one entry is done in the order of the calls', async () => 
   expect([steps[1], steps[3], await read()]).toEqual([Buffer.of(1), null, Buffer.of(2)])
 })
 
-test('an entry that moves keeps its old file when the new one cannot be written', async () => {
+test('moving an entry to another id keeps the old file if the new one cannot be written', async () => {
   const { keys } = (await useMultiFileAuthState(home)).state
   await keys.set({ session: { old: Buffer.of(1) } })
   await mkdir(join(home, 'session-new.json'))
@@ -120,7 +120,7 @@ test('no id leads out of the folder or is too long for a file', async () => {
   expect(await readdir(home)).toEqual(['auth'])
 })
 
-test('only a missing or unreadable file counts as absent', async () => {
+test('only a missing file or invalid JSON counts as absent, other read errors are thrown', async () => {
   await writeFile(join(home, 'creds.json'), '{"me":')
   await writeFile(join(home, 'session-x.json'), 'x')
   const { state } = await useMultiFileAuthState(home)

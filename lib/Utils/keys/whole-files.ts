@@ -48,13 +48,13 @@ export const changeFiles = (written: FileWrite[], removed: string[] = []): Promi
   })
 
 async function writeAtomically({ path, text, flush = false }: FileWrite): Promise<void> {
-  const beside = `${path}.tmp`
-  const file = await open(beside, 'w', 0o600)
+  const temporaryPath = `${path}.tmp`
+  const file = await open(temporaryPath, 'w', 0o600)
   try {
     await file.writeFile(text())
     if (flush) await file.sync()
   } finally {
     await file.close()
   }
-  await rename(beside, path)
+  await rename(temporaryPath, path)
 }

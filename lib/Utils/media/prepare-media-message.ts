@@ -12,6 +12,7 @@ import type {
 } from '../../Types/message-content'
 import { StatusError, statusCodeOf } from '../../Types/status-error'
 import { isJidNewsletter } from '../../WABinary/jid-utils'
+import { toBase64 } from '../common/base64'
 import { trimUndefined } from '../common/generics'
 import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
@@ -135,7 +136,7 @@ async function uploadUnencrypted(
   const { filePath, fileSha256, fileLength } = raw
   try {
     const { mediaUrl, directPath } = await upload(filePath, {
-      fileEncSha256B64: base64(fileSha256),
+      fileEncSha256B64: toBase64(fileSha256),
       mediaType: kind,
       timeoutMs,
     })
@@ -164,11 +165,11 @@ async function uploadEncrypted(
   const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
   const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
 
-  const id = [kind, ...Object.values(wanted), base64(fileSha256)].join()
+  const id = [kind, ...Object.values(wanted), toBase64(fileSha256)].join()
   const extras = fileDescriptions.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { id, wanted, logger })
   fileDescriptions.set(id, extras)
   try {
-    const fileEncSha256B64 = base64(fileEncSha256)
+    const fileEncSha256B64 = toBase64(fileEncSha256)
     const { mediaUrl, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
     logger?.debug({ mediaType: kind }, 'uploaded media')
     return {
@@ -242,5 +243,3 @@ async function removeTemporaryFiles(paths: string[], logger: Logger | undefined)
     logger?.warn({ trace: (error as Error).stack }, 'failed to remove tmp file')
   }
 }
-
-const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')

@@ -1,4 +1,5 @@
 import type { proto } from '../../../ZIZidur'
+import { toBase64 } from '../common/base64'
 import { withAppState } from '../keys/app-state-transaction'
 import type { Processing } from './context'
 
@@ -22,5 +23,3 @@ export async function storeSharedKeys(
   await withAppState(keyStore, () => keyStore.set({ 'app-state-sync-key': rows }))
   ev.emit('creds.update', { myAppStateKeyId: newest.id })
 }
-
-const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')

@@ -138,6 +138,15 @@ it('emits the same events however the history is split into chunks, inline or as
   expect(onDemand).toMatchObject({ histories: [{ isLatest: false }], recorded: 0 })
 })
 
+it('keeps a newer trusted-contact token when a later chunk has an older one', async () => {
+  const chunkWithToken = (time: number) => ({
+    conversations: [{ id: '1@lid', tcToken: Buffer.of(time), tcTokenTimestamp: time }],
+    asFile: false,
+  })
+  const { rows } = await receive([1, 3, 2].map(chunkWithToken))
+  expect(rows.get('tctoken 1@lid')).toMatchObject({ token: Buffer.of(3), timestamp: '3' })
+})
+
 /** Stubs `fetch` to serve these chunks at intervals and never end. Returns a check for whether it was aborted. */
 function serve(pieces: Uint8Array[], seconds = 0): () => boolean | undefined {
   let request: AbortSignal | undefined

@@ -1,5 +1,5 @@
 import { proto } from '../../../ZIZidur'
-import { aesDecryptGCM, hkdf } from '../common/crypto'
+import { aesDecryptGCM, generateMsgSecretKey } from '../common/crypto'
 
 /** A poll vote or an event response, encrypted under the message secret of the poll or event. */
 export interface EncryptedAnswer {
@@ -68,7 +68,7 @@ interface Question {
 function openAnswer(answer: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
   const { encPayload, encIv } = proto.Message.PollEncValue.fromObject(answer)
   const { messageSecret } = proto.MessageContextInfo.fromObject({ messageSecret: secret })
-  const key = hkdf(messageSecret!, 32, { info: id + asker + author + label })
+  const key = generateMsgSecretKey(label, id, asker, author, messageSecret!)
   const bytes = encPayload ?? new Uint8Array()
   return aesDecryptGCM(bytes, key, encIv ?? new Uint8Array(), Buffer.from(`${id}\0${author}`))
 }

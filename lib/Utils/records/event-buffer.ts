@@ -1,8 +1,7 @@
 import { setMaxListeners } from 'node:events'
-import { DisconnectReason } from '../../Types/connection'
 import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
 import type { Logger } from '../../Types/logger'
-import { StatusError } from '../../Types/status-error'
+import { connectionClosed } from '../common/timing'
 import {
   append,
   BUFFERABLE_EVENT,
@@ -167,8 +166,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
 
     on(event, listener) {
       // Fail fast, or the caller would wait for an event that can no longer come
-      if (destroyed.aborted)
-        throw new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed })
+      if (destroyed.aborted) throw connectionClosed()
       if (acceptsListeners) listeners.set(event, [...(listeners.get(event) ?? []), listener])
     },
     off(event, listener) {

@@ -2,16 +2,16 @@ import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import type { PreKeyMessage } from './messages'
-import { answerPeer, isSame, rootKeys, type Session } from './ratchet'
+import { deriveRootKey, equalBytes, type Session, sendingRatchetStep } from './ratchet'
 
 /** X3DH as the initiator: starts a session from a device's key bundle. */
-export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session {
+export function initiateSession(identity: CurveKeyPair, peer: E2ESession): Session {
   const { identityKey, signedPreKey, preKey } = peer
   if (!Curve.verify(identityKey, generateSignalPubKey(signedPreKey.publicKey), signedPreKey.signature)) {
     throw new Error('Invalid signature on device key')
   }
   const base = Curve.generateKeyPair()
-  const { rootKey } = firstKeys([
+  const { rootKey } = deriveInitialKeys([
     Curve.sharedKey(identity.private, signedPreKey.publicKey),
     Curve.sharedKey(base.private, identityKey),
     Curve.sharedKey(base.private, signedPreKey.publicKey),
@@ -23,20 +23,20 @@ export function beginSession(identity: CurveKeyPair, peer: E2ESession): Session 
     baseKey: generateSignalPubKey(base.public),
     pending: { signedPreKeyId: signedPreKey.keyId, preKeyId: preKey?.keyId },
     // The signed pre-key is the peer's first ratchet key
-    ...answerPeer(rootKey, signedPreKey.publicKey),
+    ...sendingRatchetStep(rootKey, signedPreKey.publicKey),
     previousCounter: 0,
     receiving: [],
   }
 }
 
 /** X3DH as the responder: builds the session from a pre-key message and our keys that it names. */
-export function joinSession(
+export function acceptSession(
   { identityKey, baseKey, registrationId }: PreKeyMessage,
   identity: CurveKeyPair,
   signedPreKey: CurveKeyPair,
   preKey?: CurveKeyPair,
 ): Session {
-  const { rootKey, chain } = firstKeys([
+  const { rootKey, chain } = deriveInitialKeys([
     Curve.sharedKey(signedPreKey.private, identityKey),
     Curve.sharedKey(identity.private, baseKey),
     Curve.sharedKey(signedPreKey.private, baseKey),
@@ -62,7 +62,7 @@ const PROBE_KEY = Buffer.alloc(32, 1)
  * equivalent key must still find its existing session, so base keys are compared by the shared secret they yield.
  */
 export const isSameBaseKey = (one: Uint8Array, other: Uint8Array): boolean =>
-  isSame(one, other) || isSame(Curve.sharedKey(PROBE_KEY, one), Curve.sharedKey(PROBE_KEY, other))
+  equalBytes(one, other) || equalBytes(Curve.sharedKey(PROBE_KEY, one), Curve.sharedKey(PROBE_KEY, other))
 
-const firstKeys = (secrets: Uint8Array[]) =>
-  rootKeys(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })
+const deriveInitialKeys = (secrets: Uint8Array[]) =>
+  deriveRootKey(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })
