@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { SocketConfig } from '../../Types/config'
+import { makeTimedCache } from '../../Utils/common/timed-cache'
 import { encodeWAMessage, unpadRandomMax16 } from '../../Utils/records/message-plaintext'
 import { makeSocket } from '../core'
 import { logger, scriptedCore } from '../test-core'
@@ -9,7 +11,7 @@ import { makeMessagesRecvSocket } from './index'
 vi.mock('../core')
 afterEach(() => vi.useRealTimers())
 
-function start() {
+function start(options?: Partial<SocketConfig>) {
   vi.useFakeTimers()
   const core = scriptedCore()
   const encrypted: Uint8Array[] = []
@@ -22,7 +24,7 @@ function start() {
     },
   })
   vi.mocked(makeSocket).mockReturnValue(core as never)
-  const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
   return { core, socket, encrypted }
 }
 
@@ -58,6 +60,29 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   await core.end()
   expect(await late).toBeUndefined()
   expect(core.sent).toHaveLength(2)
+})
+
+test.each(['get', 'del'] as const)('a failing placeholderResendCache.%s is only reported', async method => {
+  const placeholderResendCache = makeTimedCache({ seconds: 60 })
+  const { core, socket } = start({ placeholderResendCache })
+  const upserted: unknown[] = []
+  core.ev.on('messages.upsert', ({ messages }) => upserted.push(...messages.map(({ key }) => key.id)))
+  const from = '200@s.whatsapp.net'
+  const request = socket.requestPlaceholderResend({ remoteJid: from, id: 'A' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await request).toBe(core.sent[0]?.attrs.id)
+
+  const failure = new Error('the cache is down')
+  vi.spyOn(placeholderResendCache, method).mockRejectedValue(failure)
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(core.onUnexpectedError).toHaveBeenCalledExactlyOnceWith(failure, expect.any(String))
+
+  const enc = { tag: 'enc', attrs: { type: 'msg' }, content: encodeWAMessage({ conversation: 'Yes!' }) }
+  core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'with content', from }, content: [enc] })
+  core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'empty', from, t: `${Math.floor(Date.now() / 1000)}` } })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(upserted).toEqual(['with content', 'empty'])
+  await core.end()
 })
 
 test('a flood of empty messages gets its acks and stubs, and only its share of the requests to the phone', async () => {

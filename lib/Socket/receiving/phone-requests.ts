@@ -64,7 +64,7 @@ export async function requestPlaceholderResend(
       logger.debug({ messageKey }, 'message received while resend requested')
       return 'RESOLVED'
     }
-    answerLimit = forgetUnanswered()
+    answerLimit = forgetUnanswered().catch(error => inner.onUnexpectedError(error, 'expiring a placeholder resend'))
     return await inner.sendPeerDataOperationMessage({
       peerDataOperationRequestType: PLACEHOLDER_MESSAGE_RESEND,
       placeholderMessageResendRequest: [{ messageKey: { remoteJid, fromMe, id, participant } }],
