@@ -62,6 +62,24 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   expect(core.sent).toHaveLength(2)
 })
 
+test('an undecryptable message causes at most maxMsgRetryCount retry receipts and two requests to the phone', async () => {
+  const { core } = start({ maxMsgRetryCount: 3 })
+  const deleteSession = vi.fn()
+  Object.assign(core.signalRepository, { deleteSession })
+  Object.assign(core.authState.creds, { account: {} })
+  Object.assign(core.ws, { isOpen: true })
+  const enc = { tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }
+  const requests: unknown[] = []
+  for (let time = 0; time < 4; time++) {
+    core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net' }, content: [enc] })
+    await vi.advanceTimersByTimeAsync(20_000)
+    requests.push(core.sent.splice(0).map(({ tag }) => tag))
+  }
+  expect(requests).toEqual([['receipt', 'ack', 'message'], ['receipt', 'ack', 'message'], ['receipt', 'ack'], ['ack']])
+  expect(deleteSession.mock.calls).toEqual([[['200@s.whatsapp.net']]])
+  await core.end()
+})
+
 test.each(['get', 'del'] as const)('a failing placeholderResendCache.%s is only reported', async method => {
   const placeholderResendCache = makeTimedCache({ seconds: 60 })
   const { core, socket } = start({ placeholderResendCache })
