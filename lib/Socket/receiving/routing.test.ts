@@ -25,8 +25,12 @@ beforeEach(() => {
     },
   })
   vi.mocked(makeSocket).mockReturnValue(core as never)
-  const caches = { msgRetryCounterCache: cache, callOfferCache: cache }
-  socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...caches })
+  const options = {
+    msgRetryCounterCache: cache,
+    callOfferCache: cache,
+    shouldIgnoreJid: (jid: string) => jid === IGNORED,
+  }
+  socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
   core.ev.on('messages.upsert', ({ messages }) => upserted.push(...messages.map(({ key }) => key.id!)))
 })
 afterEach(async () => {
@@ -36,6 +40,7 @@ afterEach(async () => {
 
 const GUEST = '200@s.whatsapp.net'
 const STRANGER = '666@s.whatsapp.net'
+const IGNORED = '999@s.whatsapp.net'
 const MEGABYTE = Buffer.alloc(2 ** 20)
 const UNREADABLE = Buffer.of(1)
 
@@ -80,6 +85,18 @@ test('an id far longer than any honest one is answered and goes no further', asy
     ['ack', 'receipt', undefined],
   ])
   expect([upserted, cache.get.mock.calls, cache.set.mock.calls]).toEqual([[], [], []])
+})
+
+test('stanzas of a chat that shouldIgnoreJid names are acked and emit no events', async () => {
+  const emitted = vi.fn()
+  core.ev.process(emitted)
+  arrive('message', { id: 'A', from: IGNORED }, enc())
+  arrive('receipt', { id: 'B', from: IGNORED })
+  arrive('receipt', { id: 'C', from: '100@s.whatsapp.net', recipient: IGNORED, type: 'read-self' })
+  arrive('call', { id: 'D', from: IGNORED }, { tag: 'offer', attrs: { 'call-id': 'call' } })
+  await settle()
+  expect(answered().sort()).toEqual(['A', 'B', 'C', 'D'])
+  expect(emitted).not.toHaveBeenCalled()
 })
 
 test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is read whole', async offline => {
