@@ -122,6 +122,18 @@ test.each([
   expect(caused.filter(name => name === 'encrypt/key')).toHaveLength(3)
 })
 
+test.each([
+  ['with keys', { withKeys: true }],
+  ['with count 2', { count: 2 }],
+])('a retry receipt %s replaces the session, though the server refuses a key bundle', async (_, options) => {
+  service.refuse('encrypt/key', 503, { times: 1 })
+  guest.loseSessions(1)
+  guest.askAgain({ device: 1, id, from: socket.user!.lid! }, options)
+  await service.hasReceived('ack', service.received('ack').length + 1)
+  const next = await socket.sendMessage(guest.pn, { text: 'See you!' })
+  await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
+})
+
 test('nobody pushes an invitation out of the retry cache', async () => {
   // Neither by exhausting the retries of a message with the same id, nor by flooding with peer requests
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]
