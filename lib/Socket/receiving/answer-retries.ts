@@ -12,6 +12,9 @@ import type { ReceivingState } from './state'
 /** A retry receipt from a device that could not decrypt our messages. */
 interface Request {
   device: string
+  /** All known addresses of the device. */
+  asker: string[]
+  chat: string
   /** The first of the requested ids that was found, or else the receipt's own. */
   id: string
   /** The receipt's retry count. */
@@ -20,9 +23,8 @@ interface Request {
 }
 
 /**
- * Answers a retry receipt: renews the session and resends our messages. The key's `participant` is the requesting
- * device. If that is a primary device, the resend goes to the whole chat, since its companions may lack them too. When
- * no message is found, a device that had a session still gets a new one, to read the next message with.
+ * Answers a retry receipt: resends the messages that are found, or else only renews the session. The key's
+ * `participant` is the requesting device.
  */
 export async function sendMessagesAgain(
   receiving: ReceivingState,
@@ -30,35 +32,37 @@ export async function sendMessagesAgain(
   ids: string[],
   receipt: BinaryNode,
 ): Promise<void> {
-  const { inner, config } = receiving
   const device = participant!
   const chat = jidNormalizedUser(remoteJid)
-  const asker = await addressesOf(device, inner.signalRepository)
+  const asker = await addressesOf(device, receiving.inner.signalRepository)
   if (!asker.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(receipt.attrs)))) {
-    return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
+    return receiving.config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
   }
 
   // Look up first, so that made-up ids cost no request, session or cache entry for a stranger
   const messages = await findMessages(receiving, chat, ids, asker)
-  const [first] = messages.keys()
-  if (!first && !(await inner.signalRepository.validateSession(device)).exists) return
-  // Without a message the device's renewals are counted together, whatever ids and address it uses
-  const counted: [string, string] = first ? [first, device] : ['', asker.find(isAnyLidUser) ?? device]
-  if (!(await willSendMessageAgain(receiving, ...counted))) return
-  await updateSendMessageAgainCount(receiving, ...counted)
-
+  const [id = ids[0]!] = messages.keys()
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const prepare = async () => {
-    const renewal = await renewSession(receiving, { device, id: first ?? ids[0]!, attempt, receipt })
-    if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
-    return renewal
-  }
-  if (!first) {
-    // With nothing to send again, the stanzas behind this one don't wait for the server's answer
-    const renewed = receiving.renewalMutex.mutex(async () => inner.ended.aborted || prepare())
-    return void renewed.catch(error => inner.onUnexpectedError(error, 'renewing a session'))
-  }
-  const renewal = await prepare()
+  const request = { device, asker, chat, id, attempt, receipt }
+  await (messages.size ? resendMessages(receiving, request, messages) : renewSessionOnly(receiving, request))
+}
+
+/**
+ * Renews the session and resends the messages: to the whole chat if a primary device asks, since its companions may
+ * lack them too.
+ */
+async function resendMessages(
+  receiving: ReceivingState,
+  request: Request,
+  messages: Map<string, MessageContent>,
+): Promise<void> {
+  const { inner, config } = receiving
+  const { device, chat, attempt } = request
+  if (!(await willSendMessageAgain(receiving, request.id, device))) return
+  await updateSendMessageAgainCount(receiving, request.id, device)
+
+  const renewal = await renewSession(receiving, request)
+  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
@@ -74,6 +78,25 @@ export async function sendMessagesAgain(
     await inner.relayMessage(chat, message, { messageId: id, ...to })
     if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
   }
+}
+
+/** Without a message to resend, a device that had a session gets a new one, to read the next message with. */
+async function renewSessionOnly(receiving: ReceivingState, request: Request): Promise<void> {
+  const { inner, renewalMutex } = receiving
+  const { device, asker, chat } = request
+  if (!(await inner.signalRepository.validateSession(device)).exists) return
+  // The device's renewals are counted together, whatever ids and address it uses
+  const counted = ['', asker.find(isAnyLidUser) ?? device] as const
+  if (!(await willSendMessageAgain(receiving, ...counted))) return
+  await updateSendMessageAgainCount(receiving, ...counted)
+
+  const renew = async () => {
+    if (inner.ended.aborted) return
+    await renewSession(receiving, request)
+    if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, asker)
+  }
+  // In the background: the stanzas behind this one don't wait for the server's answer
+  renewalMutex.mutex(renew).catch(error => inner.onUnexpectedError(error, 'renewing a session'))
 }
 
 const NOT_AVAILABLE = 'recv retry request, but message not available'
