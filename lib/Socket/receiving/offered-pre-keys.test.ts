@@ -44,7 +44,7 @@ test('a device is offered the same pre-key until it uses it, and no other device
   expect(socket.authState.creds.nextPreKeyId).toBe(first + 2)
 })
 
-test('a guest who answers each receipt in a session of its own is read each time, and the pre-key is gone', async () => {
+test('messages of several new sessions from one offered pre-key are decrypted, and the pre-key is deleted', async () => {
   const said: unknown[] = []
   socket.ev.on('messages.upsert', ({ messages }) => said.push(...messages.flatMap(m => m.message?.conversation ?? [])))
   const ids = ['A', 'B', 'C']

@@ -123,7 +123,7 @@ test('invitations and replies that cross are all read, once', async () => {
 })
 
 test.each(['to a guest', 'in a group'])(
-  "an event made %s on the host's phone arrives with all answers, though nobody has stored it yet",
+  'responses to an event sent %s from our phone are decrypted, though the application has not stored it',
   async to => {
     const sister = service.addAccount({ phone: `${guest.phone}1` })
     const group = to === 'in a group' && service.addGroup({ subject: 'Party', members: [host, guest, sister] })
@@ -163,7 +163,7 @@ test("a new contact's first messages in a group are not overtaken while their ad
   await socket.end()
 })
 
-test('the app learns what becomes of its messages, and of calls', async () => {
+test('a nack, a read receipt and a missed call are emitted, and a missing tctoken is requested', async () => {
   const { socket, known, calls } = await connected()
   guest.requiresToken = true
   const refused = await socket.sendMessage(guest.pn, { text: 'Come!' })
@@ -194,9 +194,9 @@ test('the app learns what becomes of its messages, and of calls', async () => {
 })
 
 test.each([
-  ['before the first invitation', undefined],
-  ['after a nack for want of it', null],
-])("a contact's token that comes %s serves also when the look-up of their LID is refused", async (_, lid) => {
+  ['before the first message', undefined],
+  ['after a 463 nack', null],
+])('a tctoken received %s is used, though the LID look-up is refused', async (_, lid) => {
   const { socket } = await connected()
   const guest = service.addAccount({ phone: `49170${1_000_000 + phones++}`, lid })
   guest.requiresToken = true
@@ -220,7 +220,7 @@ test.each([
   await socket.end()
 })
 
-test('what the host cannot read the guest sends again, with keys from the second request on', async () => {
+test('an undecryptable message arrives after two retry receipts, the second with a key bundle', async () => {
   const { socket, said } = await connected()
   // The host has lost the private halves of its published pre-keys
   const lost = Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])

@@ -28,7 +28,7 @@ function start(options?: Partial<SocketConfig>) {
   return { core, socket, encrypted }
 }
 
-test('the phone is asked for a message once, unless it comes by itself or the phone says nothing', async () => {
+test('a placeholder resend is requested once, not if the message arrives first, and again after a timeout', async () => {
   const { core, socket, encrypted } = start()
   const key = { remoteJid: '200@s.whatsapp.net', id: 'A', fromMe: false, participantAlt: '2000@lid' }
 

@@ -43,6 +43,10 @@ const STRANGER = '666@s.whatsapp.net'
 const IGNORED = '999@s.whatsapp.net'
 const MEGABYTE = Buffer.alloc(2 ** 20)
 const UNREADABLE = Buffer.of(1)
+const BACKLOGS = [
+  ['live', undefined],
+  ['offline', '1'],
+] as const
 
 const arrive = (tag: string, attrs: BinaryNode['attrs'], ...content: BinaryNode[]) =>
   core.ws.emit(`CB:${tag}`, { tag, attrs, content })
@@ -73,7 +77,7 @@ async function pauseForRetry(offline?: string): Promise<() => Promise<void>> {
   }
 }
 
-test('an id far longer than any honest one is answered and goes no further', async () => {
+test('stanzas with an overlong id are acked and dropped', async () => {
   const id = 'A'.repeat(129)
   arrive('message', { id, from: STRANGER }, enc())
   arrive('receipt', { id, from: STRANGER, type: 'retry' })
@@ -99,7 +103,7 @@ test('stanzas of a chat that shouldIgnoreJid names are acked and emit no events'
   expect(emitted).not.toHaveBeenCalled()
 })
 
-test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is read whole', async offline => {
+test.each(BACKLOGS)('a backlog of %s messages above the memory limit is processed completely', async (_, offline) => {
   await (await pauseForRetry())()
   const ids = Array.from({ length: 60 }, (_, at) => `${at}`)
   for (const backlog of [ids.slice(0, 30), ids.slice(30)]) {
@@ -111,19 +115,16 @@ test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is 
   expect(answered()).toEqual(ids)
 })
 
-test.each([undefined, '1'])(
-  'in a pause, a flood (offline: %s) is left to the service beyond its share',
-  async offline => {
-    const resume = await pauseForRetry(offline)
-    for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
-    arrive('message', { id: 'reply', from: GUEST, offline }, enc())
-    await resume()
-    expect(answered()).toEqual([...'01234567', 'reply'])
-    expect(upserted).toEqual(['unreadable', ...answered()])
-  },
-)
+test.each(BACKLOGS)("during a retry pause, %s messages above their sender's quota stay unacked", async (_, offline) => {
+  const resume = await pauseForRetry(offline)
+  for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
+  arrive('message', { id: 'reply', from: GUEST, offline }, enc())
+  await resume()
+  expect(answered()).toEqual([...'01234567', 'reply'])
+  expect(upserted).toEqual(['unreadable', ...answered()])
+})
 
-test('above the ceiling a flood of readable messages and receipts is left to the service', async () => {
+test("above the total memory limit, stanzas above their sender's quota stay unacked without a pause", async () => {
   const release = holdMessages()
   for (let at = 0; at < 30; at++) {
     arrive('message', { id: `${at}`, from: STRANGER, offline: '1' }, enc(MEGABYTE))
@@ -136,10 +137,10 @@ test('above the ceiling a flood of readable messages and receipts is left to the
 })
 
 test.each([
-  ['under the same address', { from: GUEST }],
-  ['under its other address', { from: '2000@lid', sender_pn: GUEST }],
+  ['from the same address', { from: GUEST }],
+  ['from its other address', { from: '2000@lid', sender_pn: GUEST }],
   ['in a group', { from: '1@g.us', participant: '2000:1@lid', participant_pn: GUEST }],
-])('a sender does not overtake its unanswered message %s', async (_, attrs) => {
+])("after a message left unacked, the sender's next one %s stays unacked", async (_, attrs) => {
   const resume = await pauseForRetry()
   for (let at = 0; at < 9; at++) arrive('message', { id: `${at}`, from: GUEST }, enc(MEGABYTE))
   await resume()
@@ -149,7 +150,7 @@ test.each([
   expect(answered()).toEqual([...'01234567', 'receipt'])
 })
 
-test('floods from many senders fill the room, and keep out no receipt and no guest who has little waiting', async () => {
+test('a flood from many senders blocks neither receipts nor senders with few queued messages', async () => {
   const resume = await pauseForRetry()
   for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 25}@lid` }, enc(MEGABYTE))
   for (const id of ['reply', 'another']) arrive('message', { id, from: GUEST }, enc())
@@ -158,7 +159,7 @@ test('floods from many senders fill the room, and keep out no receipt and no gue
   expect(answered()).toEqual(['receipt', ...Array.from({ length: 25 }, (_, at) => `${at}`), 'reply', 'another'])
 })
 
-test('a parked stanza that counts as more than the whole room keeps no receipt out', async () => {
+test('a queued stanza larger than the memory limit blocks no receipt from others', async () => {
   await pauseForRetry('1')
   const content = Array<BinaryNode>(100_000).fill({ tag: 'a', attrs: {} })
   core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id: 'parked', from: STRANGER, offline: '1' }, content })
@@ -167,7 +168,7 @@ test('a parked stanza that counts as more than the whole room keeps no receipt o
   expect(answered()).toEqual(['retry'])
 })
 
-test('an offline retry receipt waits its turn, also behind other senders', async () => {
+test("an offline retry receipt waits for other senders' earlier offline messages", async () => {
   const resume = await pauseForRetry('1')
   arrive('message', { id: 'ahead', from: STRANGER, offline: '1' }, enc())
   arrive('receipt', { id: 'retry', from: GUEST, type: 'retry', offline: '1' })
