@@ -4,13 +4,13 @@ import { extractE2ESessionFromRetryReceipt } from '../../Utils/keys/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isJidGroup, isJidStatusBroadcast, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { dropSession, giveUpBrokenSession } from './broken-sessions'
+import { dropBrokenSession, dropSession } from './broken-sessions'
 import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
 import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** A retry receipt from a device that could not decrypt our messages. */
-interface Request {
+interface RetryRequest {
   device: string
   /** All known addresses of the device. */
   asker: string[]
@@ -44,7 +44,7 @@ export async function sendMessagesAgain(
   const [id = ids[0]!] = messages.keys()
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
   const request = { device, asker, chat, id, attempt, receipt }
-  await (messages.size ? resendMessages(receiving, request, messages) : renewSessionOnly(receiving, request))
+  await (messages.size ? resendMessages(receiving, request, messages) : renewInBackground(receiving, request))
 }
 
 /**
@@ -53,7 +53,7 @@ export async function sendMessagesAgain(
  */
 async function resendMessages(
   receiving: ReceivingState,
-  request: Request,
+  request: RetryRequest,
   messages: Map<string, MessageContent>,
 ): Promise<void> {
   const { inner, config } = receiving
@@ -62,7 +62,7 @@ async function resendMessages(
   await updateSendMessageAgainCount(receiving, request.id, device)
 
   const renewal = await renewSession(receiving, request)
-  if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat)
+  if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
@@ -81,7 +81,7 @@ async function resendMessages(
 }
 
 /** Without a message to resend, a device that had a session gets a new one, to read the next message with. */
-async function renewSessionOnly(receiving: ReceivingState, request: Request): Promise<void> {
+async function renewInBackground(receiving: ReceivingState, request: RetryRequest): Promise<void> {
   const { inner, renewalMutex } = receiving
   const { device, asker, chat } = request
   if (!(await inner.signalRepository.validateSession(device)).exists) return
@@ -93,7 +93,7 @@ async function renewSessionOnly(receiving: ReceivingState, request: Request): Pr
   const renew = async () => {
     if (inner.ended.aborted) return
     await renewSession(receiving, request)
-    if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, asker)
+    if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat, asker)
   }
   // In the background: the stanzas behind this one don't wait for the server's answer
   renewalMutex.mutex(renew).catch(error => inner.onUnexpectedError(error, 'renewing a session'))
@@ -152,9 +152,9 @@ interface Renewal {
 }
 
 /** Starts a new session from the receipt's key bundle, or else from one fetched from the server. */
-async function renewSession(receiving: ReceivingState, request: Request): Promise<Renewal> {
+async function renewSession(receiving: ReceivingState, request: RetryRequest): Promise<Renewal> {
   const { device, attempt } = request
-  const injectedFromBundle = await acceptKeys(receiving, request)
+  const injectedFromBundle = await injectSessionFromReceipt(receiving, request)
   if (await isStale(receiving, request)) await dropSession(receiving, device)
   if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
 
@@ -164,9 +164,9 @@ async function renewSession(receiving: ReceivingState, request: Request): Promis
 }
 
 /** Starts a session from the receipt's key bundle. Returns whether it did. */
-async function acceptKeys(
+async function injectSessionFromReceipt(
   { inner, config }: ReceivingState,
-  { device: participant, attempt: retryCount, receipt }: Request,
+  { device: participant, attempt: retryCount, receipt }: RetryRequest,
 ): Promise<boolean> {
   const session = extractE2ESessionFromRetryReceipt(receipt)
   if (!session) return false
@@ -186,7 +186,7 @@ const BASE_KEY_CHECK_RETRY = 2
 /** Whether the device's registration id has changed, or the base key is still the one saved at an earlier retry. */
 async function isStale(
   { inner, config }: ReceivingState,
-  { device: participant, id, attempt: retryCount, receipt }: Request,
+  { device: participant, id, attempt: retryCount, receipt }: RetryRequest,
 ): Promise<boolean> {
   const { messageRetryManager: manager, signalRepository } = inner
   const session = await signalRepository.getSessionInfo(participant)
@@ -198,24 +198,24 @@ async function isStale(
     return true
   }
 
-  const noted = [signalRepository.jidToSignalProtocolAddress(participant), id] as const
-  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...noted, baseKey)
+  const entry = [signalRepository.jidToSignalProtocolAddress(participant), id] as const
+  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...entry, baseKey)
   if (retryCount <= BASE_KEY_CHECK_RETRY) return false
-  const isUnchanged = manager?.hasSameBaseKey(...noted, baseKey)
-  manager?.deleteBaseKey(...noted)
+  const isUnchanged = manager?.hasSameBaseKey(...entry, baseKey)
+  manager?.deleteBaseKey(...entry)
   if (!isUnchanged) return false
   config.logger.warn({ participant, retryCount }, 'base key collision on retry, forcing fresh session')
   return true
 }
 
-/** `giveUpBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
+/** `dropBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
 async function recreateSession(
   receiving: ReceivingState,
-  { device: participant, attempt: retryCount }: Request,
+  { device: participant, attempt: retryCount }: RetryRequest,
 ): Promise<string | undefined> {
   const { logger } = receiving.config
   try {
-    const reason = await giveUpBrokenSession(receiving, participant)
+    const reason = await dropBrokenSession(receiving, participant)
     if (reason) logger.debug({ participant, retryCount, reason }, 'recreating session for outgoing retry')
     return reason
   } catch (error) {
@@ -228,15 +228,15 @@ async function recreateSession(
  * Makes the next group message distribute the sender key again: to everyone, since other devices may lack it too, or to
  * one device, given by its addresses.
  */
-async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string, device?: string[]): Promise<void> {
+async function clearSenderKeyMemory({ inner }: ReceivingState, group: string, device?: string[]): Promise<void> {
   const { creds, keys } = inner.authState
   const { jidToSignalProtocolAddress: addressOf } = inner.signalRepository
   const addresses = device?.map(addressOf)
-  const forget = async () => {
+  const clear = async () => {
     const { [group]: holders } = await keys.get('sender-key-memory', [group])
     const others = Object.entries(holders ?? {}).filter(([jid]) => addresses && !addresses.includes(addressOf(jid)))
     await keys.set({ 'sender-key-memory': { [group]: others.length ? Object.fromEntries(others) : null } })
   }
   // Under the transaction key of outgoing messages, which write this row too
-  await keys.transaction(forget, creds.me!.id)
+  await keys.transaction(clear, creds.me!.id)
 }

@@ -107,10 +107,10 @@ test('a stalled history download starts once per login, and its retry delays no 
 
   const second = await connect()
   await isAskedFor(2)
-  const heard: unknown[] = []
-  second.ev.on('messages.upsert', ({ messages }) => heard.push(...messages.map(({ message }) => message?.conversation)))
+  const texts: unknown[] = []
+  second.ev.on('messages.upsert', ({ messages }) => texts.push(...messages.map(({ message }) => message?.conversation)))
   await guest.write(host, { conversation: 'Yes' })
-  await eventually(() => expect(heard).toContain('Yes'))
+  await eventually(() => expect(texts).toContain('Yes'))
   await second.end()
   expect(mediaHost.requests).toHaveLength(2)
   await service.stop()

@@ -11,15 +11,15 @@ vi.mock('../core')
 vi.mock('./answer-retries')
 
 let core: ScriptedCore
-let heard: Record<string, unknown>
+let emitted: Record<string, unknown>
 
 beforeEach(() => {
   core = scriptedCore()
-  heard = {}
+  emitted = {}
   vi.mocked(makeSocket).mockReturnValue(core as never)
   vi.mocked(sendMessagesAgain).mockReset()
   makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
-  core.ev.process(events => void Object.assign(heard, events))
+  core.ev.process(events => void Object.assign(emitted, events))
 })
 afterEach(() => core.end())
 
@@ -40,8 +40,8 @@ test.each<[what: string, attrs: BinaryNode['attrs'], key: object | undefined, st
 ])('a receipt emits the status of its message: %s', async (_, attrs, key, status) => {
   await receive(attrs)
   const update = { key: { id: 'A', ...key }, update: { status, messageTimestamp: 1_700_000_000 } }
-  expect(heard).toMatchObject(key ? { 'messages.update': [update] } : {})
-  expect(Object.keys(heard)).toHaveLength(key ? 1 : 0)
+  expect(emitted).toMatchObject(key ? { 'messages.update': [update] } : {})
+  expect(Object.keys(emitted)).toHaveLength(key ? 1 : 0)
 })
 
 test('delivery and read receipts of a group member are merged for each message', async () => {
@@ -54,7 +54,7 @@ test('delivery and read receipts of a group member are merged for each message',
   await receive({ ...member, type: 'read', t: '1700000005' })
   core.ev.flush()
   const receipt = { userJid: '200@s.whatsapp.net', receiptTimestamp: 1_700_000_000 }
-  expect(heard).toEqual({
+  expect(emitted).toEqual({
     'message-receipt.update': ['A', 'B', 'C'].map(id => ({
       key: { remoteJid: '1@g.us', id, fromMe: true, participant: GUEST },
       receipt: id === 'A' ? { ...receipt, readTimestamp: 1_700_000_005 } : receipt,
