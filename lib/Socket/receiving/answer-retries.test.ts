@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
+import type { RetryOptions } from '../../../dev/service/retry-receipts'
 import type { SocketConfig } from '../../Types/config'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -122,14 +123,19 @@ test.each([
   expect(caused.filter(name => name === 'encrypt/key')).toHaveLength(3)
 })
 
-test.each([
-  ['with keys', { withKeys: true }],
-  ['with count 2', { count: 2 }],
-])('a retry receipt %s replaces the session, though the server refuses a key bundle', async (_, options) => {
-  service.refuse('encrypt/key', 503, { times: 1 })
-  guest.loseSessions(1)
-  guest.askAgain({ device: 1, id, from: socket.user!.lid! }, options)
-  await service.hasReceived('ack', service.received('ack').length + 1)
+test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
+  ['with keys', [{ withKeys: true }]],
+  ['with count 2', [{ count: 2 }]],
+  // Only the first of them gets a new session for its count alone: that happens once an hour
+  ['that finds an unchanged base key', [{ count: 2, isRefused: false }, { count: 2 }, { count: 3 }]],
+])('a retry receipt %s replaces the session, though the server refuses a key bundle', async (_, receipts) => {
+  getMessage.mockResolvedValue({ conversation: 'Come!' })
+  for (const { isRefused = true, ...options } of receipts) {
+    if (isRefused) service.refuse('encrypt/key', 503, { times: 1 })
+    guest.loseSessions(1)
+    guest.askAgain({ device: 1, id, from: socket.user!.lid! }, options)
+    await service.hasReceived('ack', service.received('ack').length + 1)
+  }
   const next = await socket.sendMessage(guest.pn, { text: 'See you!' })
   await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
 })
