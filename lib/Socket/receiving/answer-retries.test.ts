@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
+import type { RetryOptions } from '../../../dev/service/retry-receipts'
 import type { SocketConfig } from '../../Types/config'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -45,7 +46,7 @@ async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Pro
   return before.filter(earlier => count(earlier.name) > earlier.count).map(({ name }) => name)
 }
 
-test('a message is sent again only into the chat where it stood, by either address', async () => {
+test('a message is resent only if the retry receipt names its chat, by PN or LID', async () => {
   const { jid: group } = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   const device = `${guest.phone}:1@s.whatsapp.net`
   for (const [attrs, caused] of [
@@ -71,7 +72,7 @@ test.each(['@c.us', ':1@s.whatsapp.net'])('a message to "<number>%s" is found fo
   expect(await askAgain({ from: guest.pn, id: message!.key.id! })).toContain('message')
 })
 
-test('made-up ids cost nothing from a stranger, and five new sessions an hour from a device that has one', async () => {
+test('retry receipts for unknown ids are ignored from strangers and renew a session at most five times', async () => {
   const ids = Array.from({ length: 1000 }, (_, at) => `${at}`)
   expect(await askAgain({ from: stranger.pn, id: 'made up' }, ids)).toEqual([])
   const caused: string[] = []
@@ -83,7 +84,7 @@ test('made-up ids cost nothing from a stranger, and five new sessions an hour fr
 
 const QUERY_TIMEOUT_MS = 60_000
 test(
-  'nobody waits for the new session of a device that asks for a forgotten message',
+  'a retry receipt for an unknown message is acked before the key bundle for a new session arrives',
   async () => {
     service.silence('encrypt/key')
     expect(await askAgain({ from: guest.pn, id: 'forgotten' })).toEqual(['encrypt/key'])
@@ -91,7 +92,7 @@ test(
   QUERY_TIMEOUT_MS / 2,
 )
 
-test('a device that asks for a forgotten message can read the next one, and only it gets the sender key again', async () => {
+test("a retry receipt for an unknown message renews only that device's session and sender key", async () => {
   const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })
   await socket.sendMessage(group.jid, { text: 'Hello' })
   await guest.untilRead(4)
@@ -113,13 +114,30 @@ test('a device that asks for a forgotten message can read the next one, and only
 })
 
 test.each([
-  ['by its id', () => askAgain({ from: guest.pn })],
-  ['behind ever new ids', (time: number) => askAgain({ from: guest.pn, id: `made up ${time}` }, [id])],
-])('a device that asks for a message %s gets it twice and three new sessions', async (_, ask) => {
+  ['alone', () => askAgain({ from: guest.pn })],
+  ['after unknown ids', (time: number) => askAgain({ from: guest.pn, id: `made up ${time}` }, [id])],
+])('retry receipts that list a message %s cause at most two resends and three new sessions', async (_, ask) => {
   const caused: string[] = []
   for (let time = 0; time < 7; time++) caused.push(...(await ask(time)))
   expect(caused.filter(name => name === 'message')).toHaveLength(2)
   expect(caused.filter(name => name === 'encrypt/key')).toHaveLength(3)
+})
+
+test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
+  ['with keys', [{ withKeys: true }]],
+  ['with count 2', [{ count: 2 }]],
+  // Only the first of them gets a new session for its count alone: that happens once an hour
+  ['that finds an unchanged base key', [{ count: 2, isRefused: false }, { count: 2 }, { count: 3 }]],
+])('a retry receipt %s replaces the session, though the server refuses a key bundle', async (_, receipts) => {
+  getMessage.mockResolvedValue({ conversation: 'Come!' })
+  for (const { isRefused = true, ...options } of receipts) {
+    if (isRefused) service.refuse('encrypt/key', 503, { times: 1 })
+    guest.loseSessions(1)
+    guest.askAgain({ device: 1, id, from: socket.user!.lid! }, options)
+    await service.hasReceived('ack', service.received('ack').length + 1)
+  }
+  const next = await socket.sendMessage(guest.pn, { text: 'See you!' })
+  await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
 })
 
 test('nobody pushes an invitation out of the retry cache', async () => {

@@ -4,14 +4,17 @@ import { extractE2ESessionFromRetryReceipt } from '../../Utils/keys/signal'
 import { getBinaryNodeChild, getBinaryNodeChildUInt } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isJidGroup, isJidStatusBroadcast, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { dropSession, giveUpBrokenSession } from './broken-sessions'
+import { dropBrokenSession, dropSession } from './broken-sessions'
 import { updateSendMessageAgainCount, willSendMessageAgain } from './retry-counts'
 import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** A retry receipt from a device that could not decrypt our messages. */
-interface Request {
+interface RetryRequest {
   device: string
+  /** All known addresses of the device. */
+  asker: string[]
+  chat: string
   /** The first of the requested ids that was found, or else the receipt's own. */
   id: string
   /** The receipt's retry count. */
@@ -20,9 +23,8 @@ interface Request {
 }
 
 /**
- * Answers a retry receipt: renews the session and resends our messages. The key's `participant` is the requesting
- * device. If that is a primary device, the resend goes to the whole chat, since its companions may lack them too. When
- * no message is found, a device that had a session still gets a new one, to read the next message with.
+ * Answers a retry receipt: resends the messages that are found, or else only renews the session. The key's
+ * `participant` is the requesting device.
  */
 export async function sendMessagesAgain(
   receiving: ReceivingState,
@@ -30,35 +32,37 @@ export async function sendMessagesAgain(
   ids: string[],
   receipt: BinaryNode,
 ): Promise<void> {
-  const { inner, config } = receiving
   const device = participant!
   const chat = jidNormalizedUser(remoteJid)
-  const asker = await addressesOf(device, inner.signalRepository)
+  const asker = await addressesOf(device, receiving.inner.signalRepository)
   if (!asker.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(receipt.attrs)))) {
-    return config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
+    return receiving.config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
   }
 
   // Look up first, so that made-up ids cost no request, session or cache entry for a stranger
   const messages = await findMessages(receiving, chat, ids, asker)
-  const [first] = messages.keys()
-  if (!first && !(await inner.signalRepository.validateSession(device)).exists) return
-  // Without a message the device's renewals are counted together, whatever ids and address it uses
-  const counted: [string, string] = first ? [first, device] : ['', asker.find(isAnyLidUser) ?? device]
-  if (!(await willSendMessageAgain(receiving, ...counted))) return
-  await updateSendMessageAgainCount(receiving, ...counted)
-
+  const [id = ids[0]!] = messages.keys()
   const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const prepare = async () => {
-    const renewal = await renewSession(receiving, { device, id: first ?? ids[0]!, attempt, receipt })
-    if (isJidGroup(chat)) await forgetHoldersOfSenderKey(receiving, chat, first ? undefined : asker)
-    return renewal
-  }
-  if (!first) {
-    // With nothing to send again, the stanzas behind this one don't wait for the server's answer
-    const renewed = receiving.renewalMutex.mutex(async () => inner.ended.aborted || prepare())
-    return void renewed.catch(error => inner.onUnexpectedError(error, 'renewing a session'))
-  }
-  const renewal = await prepare()
+  const request = { device, asker, chat, id, attempt, receipt }
+  await (messages.size ? resendMessages(receiving, request, messages) : renewInBackground(receiving, request))
+}
+
+/**
+ * Renews the session and resends the messages: to the whole chat if a primary device asks, since its companions may
+ * lack them too.
+ */
+async function resendMessages(
+  receiving: ReceivingState,
+  request: RetryRequest,
+  messages: Map<string, MessageContent>,
+): Promise<void> {
+  const { inner, config } = receiving
+  const { device, chat, attempt } = request
+  if (!(await willSendMessageAgain(receiving, request.id, device))) return
+  await updateSendMessageAgainCount(receiving, request.id, device)
+
+  const renewal = await renewSession(receiving, request)
+  if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
   config.logger.debug({ participant: device, sendToAll, ...renewal }, 'prepared session for retry resend')
@@ -74,6 +78,25 @@ export async function sendMessagesAgain(
     await inner.relayMessage(chat, message, { messageId: id, ...to })
     if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
   }
+}
+
+/** Without a message to resend, a device that had a session gets a new one, to read the next message with. */
+async function renewInBackground(receiving: ReceivingState, request: RetryRequest): Promise<void> {
+  const { inner, renewalMutex } = receiving
+  const { device, asker, chat } = request
+  if (!(await inner.signalRepository.validateSession(device)).exists) return
+  // The device's renewals are counted together, whatever ids and address it uses
+  const counted = ['', asker.find(isAnyLidUser) ?? device] as const
+  if (!(await willSendMessageAgain(receiving, ...counted))) return
+  await updateSendMessageAgainCount(receiving, ...counted)
+
+  const renew = async () => {
+    if (inner.ended.aborted) return
+    await renewSession(receiving, request)
+    if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat, asker)
+  }
+  // In the background: the stanzas behind this one don't wait for the server's answer
+  renewalMutex.mutex(renew).catch(error => inner.onUnexpectedError(error, 'renewing a session'))
 }
 
 const NOT_AVAILABLE = 'recv retry request, but message not available'
@@ -129,9 +152,9 @@ interface Renewal {
 }
 
 /** Starts a new session from the receipt's key bundle, or else from one fetched from the server. */
-async function renewSession(receiving: ReceivingState, request: Request): Promise<Renewal> {
+async function renewSession(receiving: ReceivingState, request: RetryRequest): Promise<Renewal> {
   const { device, attempt } = request
-  const injectedFromBundle = await acceptKeys(receiving, request)
+  const injectedFromBundle = await injectSessionFromReceipt(receiving, request)
   if (await isStale(receiving, request)) await dropSession(receiving, device)
   if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
 
@@ -141,9 +164,9 @@ async function renewSession(receiving: ReceivingState, request: Request): Promis
 }
 
 /** Starts a session from the receipt's key bundle. Returns whether it did. */
-async function acceptKeys(
+async function injectSessionFromReceipt(
   { inner, config }: ReceivingState,
-  { device: participant, attempt: retryCount, receipt }: Request,
+  { device: participant, attempt: retryCount, receipt }: RetryRequest,
 ): Promise<boolean> {
   const session = extractE2ESessionFromRetryReceipt(receipt)
   if (!session) return false
@@ -163,7 +186,7 @@ const BASE_KEY_CHECK_RETRY = 2
 /** Whether the device's registration id has changed, or the base key is still the one saved at an earlier retry. */
 async function isStale(
   { inner, config }: ReceivingState,
-  { device: participant, id, attempt: retryCount, receipt }: Request,
+  { device: participant, id, attempt: retryCount, receipt }: RetryRequest,
 ): Promise<boolean> {
   const { messageRetryManager: manager, signalRepository } = inner
   const session = await signalRepository.getSessionInfo(participant)
@@ -175,24 +198,24 @@ async function isStale(
     return true
   }
 
-  const noted = [signalRepository.jidToSignalProtocolAddress(participant), id] as const
-  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...noted, baseKey)
+  const entry = [signalRepository.jidToSignalProtocolAddress(participant), id] as const
+  if (retryCount === BASE_KEY_CHECK_RETRY) manager?.saveBaseKey(...entry, baseKey)
   if (retryCount <= BASE_KEY_CHECK_RETRY) return false
-  const isUnchanged = manager?.hasSameBaseKey(...noted, baseKey)
-  manager?.deleteBaseKey(...noted)
+  const isUnchanged = manager?.hasSameBaseKey(...entry, baseKey)
+  manager?.deleteBaseKey(...entry)
   if (!isUnchanged) return false
   config.logger.warn({ participant, retryCount }, 'base key collision on retry, forcing fresh session')
   return true
 }
 
-/** `giveUpBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
+/** `dropBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
 async function recreateSession(
   receiving: ReceivingState,
-  { device: participant, attempt: retryCount }: Request,
+  { device: participant, attempt: retryCount }: RetryRequest,
 ): Promise<string | undefined> {
   const { logger } = receiving.config
   try {
-    const reason = await giveUpBrokenSession(receiving, participant)
+    const reason = await dropBrokenSession(receiving, participant)
     if (reason) logger.debug({ participant, retryCount, reason }, 'recreating session for outgoing retry')
     return reason
   } catch (error) {
@@ -205,15 +228,15 @@ async function recreateSession(
  * Makes the next group message distribute the sender key again: to everyone, since other devices may lack it too, or to
  * one device, given by its addresses.
  */
-async function forgetHoldersOfSenderKey({ inner }: ReceivingState, group: string, device?: string[]): Promise<void> {
+async function clearSenderKeyMemory({ inner }: ReceivingState, group: string, device?: string[]): Promise<void> {
   const { creds, keys } = inner.authState
   const { jidToSignalProtocolAddress: addressOf } = inner.signalRepository
   const addresses = device?.map(addressOf)
-  const forget = async () => {
+  const clear = async () => {
     const { [group]: holders } = await keys.get('sender-key-memory', [group])
     const others = Object.entries(holders ?? {}).filter(([jid]) => addresses && !addresses.includes(addressOf(jid)))
     await keys.set({ 'sender-key-memory': { [group]: others.length ? Object.fromEntries(others) : null } })
   }
   // Under the transaction key of outgoing messages, which write this row too
-  await keys.transaction(forget, creds.me!.id)
+  await keys.transaction(clear, creds.me!.id)
 }

@@ -78,18 +78,18 @@ const plaintext = { tag: 'plaintext', attrs: {}, content: encodeNewsletterMessag
 /** The receipts and acks that each kind of stanza gets, and whether a message is upserted. */
 const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boolean][] = [
   ['a text', { attrs: { from: GUEST }, content: [enc(text)] }, ['receipt inactive'], true],
-  ['sent by the host', { attrs: { from: HOST, recipient: GUEST }, content: [enc(text)] }, ['receipt sender'], true],
-  ['from the phone', { attrs: { from: HOST, category: 'peer' }, content: [enc('?')] }, ['receipt peer_msg'], true],
+  ['our own message', { attrs: { from: HOST, recipient: GUEST }, content: [enc(text)] }, ['receipt sender'], true],
+  ['a peer message', { attrs: { from: HOST, category: 'peer' }, content: [enc('?')] }, ['receipt peer_msg'], true],
   ['history', { attrs: { from: HOST }, content: [enc(history)] }, ['receipt sender', 'receipt hist_sync'], true],
-  ['history that a stranger made up', { attrs: { from: GUEST }, content: [enc(history)] }, ['receipt inactive'], true],
-  ['a newsletter', { attrs: { from: '1@newsletter' }, content: [plaintext] }, ['ack'], true],
-  ['for the assistant', { attrs: { from: GUEST }, content: [enc(text, 'msmsg')] }, ['ack 495'], false],
-  ['malformed', { attrs: { from: '1@g.us' }, content: [enc(text)] }, ['ack 500'], false],
-  ['read before', { attrs: { from: GUEST }, content: [enc('Key used already or never filled')] }, ['ack 487'], false],
-  ['without content', { attrs: { from: GUEST }, content: [] }, ['ack'], true],
-  ['never to be had', { attrs: { from: GUEST }, content: [unavailable('bot_unavailable_fanout')] }, ['ack'], false],
-  ['old, without content', { attrs: { from: GUEST, t: daysAgo(15) }, content: [] }, ['ack'], false],
-  ['unreadable', { attrs: { from: GUEST }, content: [enc('Bad MAC')] }, ['receipt retry', 'ack 500'], true],
+  ['history forged by a stranger', { attrs: { from: GUEST }, content: [enc(history)] }, ['receipt inactive'], true],
+  ['a newsletter message', { attrs: { from: '1@newsletter' }, content: [plaintext] }, ['ack'], true],
+  ['a bot message', { attrs: { from: GUEST }, content: [enc(text, 'msmsg')] }, ['ack 495'], false],
+  ['a malformed message', { attrs: { from: '1@g.us' }, content: [enc(text)] }, ['ack 500'], false],
+  ['a duplicate', { attrs: { from: GUEST }, content: [enc('Key used already or never filled')] }, ['ack 487'], false],
+  ['an empty message', { attrs: { from: GUEST }, content: [] }, ['ack'], true],
+  ['unavailable content', { attrs: { from: GUEST }, content: [unavailable('bot_unavailable_fanout')] }, ['ack'], false],
+  ['an old empty message', { attrs: { from: GUEST, t: daysAgo(15) }, content: [] }, ['ack'], false],
+  ['an undecryptable text', { attrs: { from: GUEST }, content: [enc('Bad MAC')] }, ['receipt retry', 'ack 500'], true],
   [
     'an expired status',
     { attrs: { from: 'status@broadcast', participant: GUEST, t: daysAgo(2) }, content: [enc('Bad MAC')] },
@@ -102,10 +102,10 @@ const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boole
     ['ack'],
     false,
   ],
-  ['a broken call', { tag: 'call', attrs: { from: GUEST } }, ['ack'], false],
-  ['a receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'read' } }, ['ack read'], false],
+  ['a malformed call', { tag: 'call', attrs: { from: GUEST } }, ['ack'], false],
+  ['a read receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'read' } }, ['ack read'], false],
   ['a retry receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'retry' } }, ['ack retry'], false],
-  ['news', { tag: 'notification', attrs: { from: GUEST, type: 'unheard of' } }, ['ack unheard of'], false],
+  ['a notification', { tag: 'notification', attrs: { from: GUEST, type: 'unheard of' } }, ['ack unheard of'], false],
 ]
 
 let nextId = 0
@@ -117,7 +117,7 @@ function arrive([, { tag = 'message', attrs, content }]: (typeof TABLE)[number],
 const allAnswered = (count: number) => eventually(() => expect(answers.size).toBe(count))
 const settle = () => new Promise(resolve => setTimeout(resolve, 50))
 
-test.each(TABLE)('%s is answered with the right stanza', async (...row) => {
+test.each(TABLE)('%s is answered with $2', async (...row) => {
   const id = arrive(row)
   await allAnswered(1)
   await settle()
@@ -126,10 +126,10 @@ test.each(TABLE)('%s is answered with the right stanza', async (...row) => {
 })
 
 test.each<[what: string, attrs: BinaryNode['attrs'], to: string | undefined]>([
-  ['to a LID', { recipient: '2000@lid' }, HOST],
-  ['with its own LID named', { recipient: GUEST, sender_lid: '1000@lid' }, HOST],
-  ['between phone numbers alone', { recipient: GUEST }, undefined],
-])('the "sender" receipt for what the own phone has written %s', async (_, attrs, to) => {
+  ['a recipient by LID', { recipient: '2000@lid' }, HOST],
+  ['our own LID', { recipient: GUEST, sender_lid: '1000@lid' }, HOST],
+  ['phone numbers only', { recipient: GUEST }, undefined],
+])('the "sender" receipt is addressed to our phone only if a LID is involved: %s', async (_, attrs, to) => {
   arrive(['', { attrs: { from: HOST, ...attrs }, content: [enc(text)] }, [], true])
   await allAnswered(1)
   expect(core.sent[0]?.attrs).toMatchObject({ type: 'sender', recipient: attrs.recipient, to })

@@ -21,7 +21,7 @@ export async function handleBadAck(receiving: ReceivingState, { attrs }: BinaryN
   } else if (error === SmaxInvalid) {
     config.logger.warn(
       { msgId: id, from },
-      'smax-invalid (479): stanza rejected by server — likely stale device session or malformed addressing',
+      'smax-invalid (479): stanza rejected by server \u2014 likely stale device session or malformed addressing',
     )
   } else {
     config.logger.warn({ attrs }, 'received error in ack')

@@ -4,7 +4,7 @@ import type { ReceivingState } from './state'
  * Deletes the session with a device after repeated decryption failures, so that the next message starts a new one. An
  * existing session is dropped at most once an hour per device. Returns the reason if it was dropped.
  */
-export async function giveUpBrokenSession(receiving: ReceivingState, device: string): Promise<string | undefined> {
+export async function dropBrokenSession(receiving: ReceivingState, device: string): Promise<string | undefined> {
   const { inner, config } = receiving
   const { messageRetryManager, signalRepository } = inner
   if (!config.enableAutoSessionRecreation || !messageRetryManager) return undefined

@@ -24,7 +24,7 @@ const stanza = (id: string, tag: string, attrs: BinaryNode['attrs'] = {}, ...con
   content: [{ tag, attrs: { 'call-id': id, 'call-creator': '200:1@s.whatsapp.net', ...attrs }, content }],
 })
 
-test('later words on a call know its offer, and the chat shows what was missed', async () => {
+test('later call stanzas get the call type from the offer, and missed calls appear in the chat', async () => {
   const calls: CallEvent[] = []
   const messages: WAMessage[] = []
   core.ev.on('call', events => calls.push(...events))

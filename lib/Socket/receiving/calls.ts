@@ -67,13 +67,13 @@ async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): P
 }
 
 /** Upserts missed calls and group call offers as messages in their chat. */
-export function keepCallsInChats({ inner }: ReceivingState): void {
+export function upsertCallMessages({ inner }: ReceivingState): void {
   inner.ev.on('call', ([call]) => {
-    if (call) storeInChat(inner, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
+    if (call) upsertCallMessage(inner, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
   })
 }
 
-async function storeInChat({ upsertMessage }: MessagesSocket, call: CallEvent): Promise<void> {
+async function upsertCallMessage({ upsertMessage }: MessagesSocket, call: CallEvent): Promise<void> {
   const content = call.status === 'timeout' ? { messageStubType: missedCall(call) } : groupCall(call)
   if (!content) return
   const message = proto.WebMessageInfo.fromObject({

@@ -71,9 +71,9 @@ async function linkWithHistory() {
 }
 
 test.each([
-  ['refused is asked for at three logins', false, 3],
-  ['gone is asked for once', true, 1],
-])('a history file that is %s, and recorded once', async (_, isGone, tries) => {
+  ['fails to download is tried at three logins', false, 3],
+  ['no longer exists is tried once', true, 1],
+])('a history file that %s, then counts as processed', async (_, isGone, tries) => {
   const { service, mediaHost, auth, connect, announce, isAskedFor } = await linkWithHistory()
   if (isGone) service.files.clear()
   else mediaHost.fault = 'error'
@@ -93,7 +93,7 @@ test.each([
   await service.stop()
 })
 
-test('history is asked for once a login, also out of the offline queue, and holds up no message the second time', async () => {
+test('a stalled history download starts once per login, and its retry delays no message', async () => {
   const { service, mediaHost, host, auth, connect, announce, isAskedFor } = await linkWithHistory()
   const guest = service.addAccount({ phone: '4917000002' })
   mediaHost.fault = 'stall'
@@ -107,10 +107,10 @@ test('history is asked for once a login, also out of the offline queue, and hold
 
   const second = await connect()
   await isAskedFor(2)
-  const heard: unknown[] = []
-  second.ev.on('messages.upsert', ({ messages }) => heard.push(...messages.map(({ message }) => message?.conversation)))
+  const texts: unknown[] = []
+  second.ev.on('messages.upsert', ({ messages }) => texts.push(...messages.map(({ message }) => message?.conversation)))
   await guest.write(host, { conversation: 'Yes' })
-  await eventually(() => expect(heard).toContain('Yes'))
+  await eventually(() => expect(texts).toContain('Yes'))
   await second.end()
   expect(mediaHost.requests).toHaveLength(2)
   await service.stop()
@@ -119,7 +119,7 @@ test('history is asked for once a login, also out of the offline queue, and hold
 test.each([
   ['is refused', (service: Service, lookUp: string) => service.refuse(lookUp, 500, { times: 1 })],
   ['is cut off', (service: Service, lookUp: string) => service.cut(lookUp)],
-])('the tokens of a chunk serve its guests also when the look-up of their LIDs %s', async (_, fail) => {
+])('messages carry the tctoken from the history, though the LID look-up %s', async (_, fail) => {
   const service = await startService()
   const host = service.addAccount({ phone: '4917000001' })
   const guest = service.addAccount({ phone: '4917000002' })

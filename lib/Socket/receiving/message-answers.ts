@@ -32,7 +32,7 @@ export async function answerMessage(
   const { messageStubType, messageStubParameters, category } = received.fullMessage
   const failure = messageStubType === WAMessageStubType.CIPHERTEXT ? messageStubParameters?.[0] : undefined
   if (failure === undefined || category === 'peer') {
-    await confirm(receiving, node, received)
+    await confirmDelivery(receiving, node, received)
     return true
   }
   if (isKeyUsed(failure)) {
@@ -41,11 +41,11 @@ export async function answerMessage(
   }
   return failure === NO_MESSAGE_FOUND_ERROR_TEXT
     ? answerPlaceholder(receiving, node, received.fullMessage)
-    : askAgain(receiving, node, received.fullMessage)
+    : requestRetry(receiving, node, received.fullMessage)
 }
 
 /** Sends the delivery receipt, or an ack for a newsletter message. */
-async function confirm(
+async function confirmDelivery(
   receiving: ReceivingState,
   node: BinaryNode,
   { fullMessage: { key, category, message }, author }: ReceivedMessage,
@@ -123,7 +123,7 @@ async function askPhone(receiving: ReceivingState, message: WAMessage): Promise<
 }
 
 /** Sends a retry receipt and a nack. Retries are spaced out, since one lost session can fail many messages. */
-async function askAgain(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
+async function requestRetry(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
   const { inner, config, retryMutex } = receiving
   const { key } = message
   if (isJidStatusBroadcast(key.remoteJid) && ageOf(message) > STATUS_EXPIRY_SECONDS) {

@@ -42,9 +42,9 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
   if (inner.ended.aborted) return
 
   // Before decrypting: the session may be stored under the sender's other JID
-  await learnAddresses(receiving, fullMessage.key)
+  await storeLIDMapping(receiving, fullMessage.key)
   await withRepeatedPreKey(receiving, node, received.decrypt)
-  rememberOwn(receiving, fullMessage)
+  cacheOwnMessage(receiving, fullMessage)
   if (!(await answerMessage(receiving, node, received))) return
   try {
     const { id = '', lid } = inner.authState.creds.me ?? {}
@@ -60,14 +60,14 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
 /**
  * Caches what our other devices sent, as retry receipts for it may reach this one. Others' messages are never resent.
  */
-function rememberOwn({ inner }: ReceivingState, { key, message }: WAMessage): void {
+function cacheOwnMessage({ inner }: ReceivingState, { key, message }: WAMessage): void {
   if (key.fromMe && key.remoteJid && key.id && message) {
     inner.messageRetryManager?.addRecentMessage(jidNormalizedUser(key.remoteJid), key.id, message)
   }
 }
 
 /** Stores the PN-LID mapping if the stanza names both, and migrates the sender's sessions to the LID. */
-async function learnAddresses({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
+async function storeLIDMapping({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
   const { lidMapping, migrateSession } = inner.signalRepository
   const addresses = [key.participant || key.remoteJid, key.participantAlt || key.remoteJidAlt]
   const lid = addresses.find(isLidUser)

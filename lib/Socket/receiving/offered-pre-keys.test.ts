@@ -44,16 +44,16 @@ test('a device is offered the same pre-key until it uses it, and no other device
   expect(socket.authState.creds.nextPreKeyId).toBe(first + 2)
 })
 
-test('a guest who answers each receipt in a session of its own is read each time, and the pre-key is gone', async () => {
-  const said: unknown[] = []
-  socket.ev.on('messages.upsert', ({ messages }) => said.push(...messages.flatMap(m => m.message?.conversation ?? [])))
+test('messages of several new sessions from one offered pre-key are decrypted, and the pre-key is deleted', async () => {
+  const texts: unknown[] = []
+  socket.ev.on('messages.upsert', ({ messages }) => texts.push(...messages.flatMap(m => m.message?.conversation ?? [])))
   const ids = ['A', 'B', 'C']
   const offers = await failTwice(guest.pn, ids)
   const phone = guest.devices.get(0) as PlayedDevice
   for (const [at, id] of ids.entries()) {
     arrive(id, guest.pn, await phone.encrypt({ conversation: id }, service.connection!.device!, offers[at]))
   }
-  await eventually(() => expect(said).toEqual(ids))
+  await eventually(() => expect(texts).toEqual(ids))
 
   const used = offers[0]!.preKey!.id
   expect((await socket.authState.keys.get('pre-key', [`${used}`]))[used]).toBeFalsy()

@@ -49,21 +49,21 @@ function connect() {
     logger,
     auth,
   })
-  const said: (string | null | undefined)[] = []
-  const known = new Map<string | null | undefined, Partial<WAMessage>>()
+  const receivedTexts: (string | null | undefined)[] = []
+  const messageStates = new Map<string | null | undefined, Partial<WAMessage>>()
   const calls: CallEvent[] = []
   socket.ev.on('messages.upsert', ({ messages }) => {
-    for (const message of messages) known.set(message.key.id, message)
-    said.push(...messages.flatMap(({ message }) => message?.conversation || []))
+    for (const message of messages) messageStates.set(message.key.id, message)
+    receivedTexts.push(...messages.flatMap(({ message }) => message?.conversation || []))
   })
   socket.ev.on('messages.update', updates => {
-    for (const { key, update } of updates) known.set(key.id, { ...known.get(key.id), ...update })
+    for (const { key, update } of updates) messageStates.set(key.id, { ...messageStates.get(key.id), ...update })
   })
   socket.ev.on('call', events => calls.push(...events))
   const closed = new Promise(resolve => {
     socket.ev.on('connection.update', ({ connection }) => connection === 'close' && resolve(undefined))
   })
-  return { socket, said, known, calls, closed }
+  return { socket, receivedTexts, messageStates, calls, closed }
 }
 
 async function connected() {
@@ -98,15 +98,15 @@ test.each(['to the host', 'in a group'])(
 
     const last = await connected()
     await guest.write(chat, { conversation: 'See you' })
-    await eventually(() => expect(last.said).toEqual(['See you']))
-    expect([first.said, second.said]).toEqual([['Yes!'], ['With my sister']])
+    await eventually(() => expect(last.receivedTexts).toEqual(['See you']))
+    expect([first.receivedTexts, second.receivedTexts]).toEqual([['Yes!'], ['With my sister']])
     expect(service.received('receipt').filter(receipt => receipt?.attrs.type === 'retry')).toEqual([])
     await last.socket.end()
   },
 )
 
 test('invitations and replies that cross are all read, once', async () => {
-  const { socket, said, known } = await connected()
+  const { socket, receivedTexts, messageStates } = await connected()
   const texts = Array.from({ length: 20 }, (_, at) => `${at}`)
   await Promise.all(
     texts.flatMap(conversation => [
@@ -115,15 +115,15 @@ test('invitations and replies that cross are all read, once', async () => {
     ]),
   )
   await guest.untilRead(2 * texts.length)
-  await eventually(() => expect(said).toHaveLength(texts.length))
-  expect([...said].sort()).toEqual([...texts].sort())
+  await eventually(() => expect(receivedTexts).toHaveLength(texts.length))
+  expect([...receivedTexts].sort()).toEqual([...texts].sort())
   expect(guest.unreadable).toEqual([])
-  expect([...known.values()].filter(({ messageStubType }) => messageStubType)).toEqual([])
+  expect([...messageStates.values()].filter(({ messageStubType }) => messageStubType)).toEqual([])
   await socket.end()
 })
 
 test.each(['to a guest', 'in a group'])(
-  "an event made %s on the host's phone arrives with all answers, though nobody has stored it yet",
+  'responses to an event sent %s from our phone are decrypted, though the application has not stored it',
   async to => {
     const sister = service.addAccount({ phone: `${guest.phone}1` })
     const group = to === 'in a group' && service.addGroup({ subject: 'Party', members: [host, guest, sister] })
@@ -141,8 +141,8 @@ test.each(['to a guest', 'in a group'])(
       await author.write(group || host, { encEventResponseMessage: { eventCreationMessageKey, ...sealed } })
     }
 
-    const { socket, known } = await connected()
-    const tally = () => getAggregateResponsesInEventMessage(known.get(id) ?? {})[0]?.responders
+    const { socket, messageStates } = await connected()
+    const tally = () => getAggregateResponsesInEventMessage(messageStates.get(id) ?? {})[0]?.responders
     await eventually(() => expect(tally()).toHaveLength(guests.length))
     await socket.end()
   },
@@ -150,7 +150,7 @@ test.each(['to a guest', 'in a group'])(
 
 test("a new contact's first messages in a group are not overtaken while their addresses are stored", async () => {
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })
-  const { socket, said } = await connected()
+  const { socket, receivedTexts } = await connected()
   const { set } = auth.keys
   auth.keys.set = async data => {
     await set(data)
@@ -159,16 +159,16 @@ test("a new contact's first messages in a group are not overtaken while their ad
     await new Promise(resolve => socket.ws.once('CB:message', resolve))
   }
   await guest.write(group, { conversation: 'first' })
-  await eventually(() => expect(said).toEqual(['first', 'second']))
+  await eventually(() => expect(receivedTexts).toEqual(['first', 'second']))
   await socket.end()
 })
 
-test('the app learns what becomes of its messages, and of calls', async () => {
-  const { socket, known, calls } = await connected()
+test('a nack, a read receipt and a missed call are emitted, and a missing tctoken is requested', async () => {
+  const { socket, messageStates, calls } = await connected()
   guest.requiresToken = true
   const refused = await socket.sendMessage(guest.pn, { text: 'Come!' })
   await eventually(() =>
-    expect(known.get(refused!.key.id)).toMatchObject({
+    expect(messageStates.get(refused!.key.id)).toMatchObject({
       status: WAMessageStatus.ERROR,
       messageStubParameters: ['463', 'Your account has been restricted'],
     }),
@@ -181,12 +181,12 @@ test('the app learns what becomes of its messages, and of calls', async () => {
   await socket.sendMessage(guest.pn, { text: 'Come!' })
   const [reading] = await guest.untilRead(1)
   guest.confirm(reading!, 'read')
-  await eventually(() => expect(known.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
+  await eventually(() => expect(messageStates.get(reading!.id)?.status).toBe(WAMessageStatus.READ))
 
   guest.call(host, { isVideo: true })()
   await eventually(() => expect(calls).toMatchObject([{ status: 'offer' }, { status: 'timeout', isVideo: true }]))
   const { id, from } = calls[0]!
-  await eventually(() => expect(known.get(id)?.messageStubType).toBe(WAMessageStubType.CALL_MISSED_VIDEO))
+  await eventually(() => expect(messageStates.get(id)?.messageStubType).toBe(WAMessageStubType.CALL_MISSED_VIDEO))
   await socket.rejectCall(id, from)
 
   await socket.end()
@@ -194,9 +194,9 @@ test('the app learns what becomes of its messages, and of calls', async () => {
 })
 
 test.each([
-  ['before the first invitation', undefined],
-  ['after a nack for want of it', null],
-])("a contact's token that comes %s serves also when the look-up of their LID is refused", async (_, lid) => {
+  ['before the first message', undefined],
+  ['after a 463 nack', null],
+])('a tctoken received %s is used, though the LID look-up is refused', async (_, lid) => {
   const { socket } = await connected()
   const guest = service.addAccount({ phone: `49170${1_000_000 + phones++}`, lid })
   guest.requiresToken = true
@@ -220,8 +220,8 @@ test.each([
   await socket.end()
 })
 
-test('what the host cannot read the guest sends again, with keys from the second request on', async () => {
-  const { socket, said } = await connected()
+test('an undecryptable message arrives after two retry receipts, the second with a key bundle', async () => {
+  const { socket, receivedTexts } = await connected()
   // The host has lost the private halves of its published pre-keys
   const lost = Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])
   const { set } = auth.keys
@@ -233,7 +233,7 @@ test('what the host cannot read the guest sends again, with keys from the second
   }
 
   const id = await guest.write(host, { conversation: 'Yes!' }, { device: 1 })
-  await eventually(() => expect(said).toEqual(['Yes!']))
+  await eventually(() => expect(receivedTexts).toEqual(['Yes!']))
   const requests = service.received('receipt').filter(({ attrs } = { tag: '', attrs: {} }) => attrs.type === 'retry')
   expect(requests.map(request => getBinaryNodeChild(request, 'keys') !== undefined)).toEqual([false, true])
   expect(requests[0]?.attrs.id).toBe(id)

@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
+import type { SocketConfig } from '../../Types/config'
+import { makeTimedCache } from '../../Utils/common/timed-cache'
 import { encodeWAMessage, unpadRandomMax16 } from '../../Utils/records/message-plaintext'
 import { makeSocket } from '../core'
 import { logger, scriptedCore } from '../test-core'
@@ -9,7 +11,7 @@ import { makeMessagesRecvSocket } from './index'
 vi.mock('../core')
 afterEach(() => vi.useRealTimers())
 
-function start() {
+function start(options?: Partial<SocketConfig>) {
   vi.useFakeTimers()
   const core = scriptedCore()
   const encrypted: Uint8Array[] = []
@@ -22,11 +24,11 @@ function start() {
     },
   })
   vi.mocked(makeSocket).mockReturnValue(core as never)
-  const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
+  const socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
   return { core, socket, encrypted }
 }
 
-test('the phone is asked for a message once, unless it comes by itself or the phone says nothing', async () => {
+test('a placeholder resend is requested once, not if the message arrives first, and again after a timeout', async () => {
   const { core, socket, encrypted } = start()
   const key = { remoteJid: '200@s.whatsapp.net', id: 'A', fromMe: false, participantAlt: '2000@lid' }
 
@@ -58,6 +60,47 @@ test('the phone is asked for a message once, unless it comes by itself or the ph
   await core.end()
   expect(await late).toBeUndefined()
   expect(core.sent).toHaveLength(2)
+})
+
+test('an undecryptable message causes at most maxMsgRetryCount retry receipts and two requests to the phone', async () => {
+  const { core } = start({ maxMsgRetryCount: 3 })
+  const deleteSession = vi.fn()
+  Object.assign(core.signalRepository, { deleteSession })
+  Object.assign(core.authState.creds, { account: {} })
+  Object.assign(core.ws, { isOpen: true })
+  const enc = { tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }
+  const requests: unknown[] = []
+  for (let time = 0; time < 4; time++) {
+    core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'A', from: '200@s.whatsapp.net' }, content: [enc] })
+    await vi.advanceTimersByTimeAsync(20_000)
+    requests.push(core.sent.splice(0).map(({ tag }) => tag))
+  }
+  expect(requests).toEqual([['receipt', 'ack', 'message'], ['receipt', 'ack', 'message'], ['receipt', 'ack'], ['ack']])
+  expect(deleteSession.mock.calls).toEqual([[['200@s.whatsapp.net']]])
+  await core.end()
+})
+
+test.each(['get', 'del'] as const)('a failing placeholderResendCache.%s is only reported', async method => {
+  const placeholderResendCache = makeTimedCache({ seconds: 60 })
+  const { core, socket } = start({ placeholderResendCache })
+  const upserted: unknown[] = []
+  core.ev.on('messages.upsert', ({ messages }) => upserted.push(...messages.map(({ key }) => key.id)))
+  const from = '200@s.whatsapp.net'
+  const request = socket.requestPlaceholderResend({ remoteJid: from, id: 'A' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await request).toBe(core.sent[0]?.attrs.id)
+
+  const failure = new Error('the cache is down')
+  vi.spyOn(placeholderResendCache, method).mockRejectedValue(failure)
+  await vi.advanceTimersByTimeAsync(8000)
+  expect(core.onUnexpectedError).toHaveBeenCalledExactlyOnceWith(failure, expect.any(String))
+
+  const enc = { tag: 'enc', attrs: { type: 'msg' }, content: encodeWAMessage({ conversation: 'Yes!' }) }
+  core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'with content', from }, content: [enc] })
+  core.ws.emit('CB:message', { tag: 'message', attrs: { id: 'empty', from, t: `${Math.floor(Date.now() / 1000)}` } })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(upserted).toEqual(['with content', 'empty'])
+  await core.end()
 })
 
 test('a flood of empty messages gets its acks and stubs, and only its share of the requests to the phone', async () => {

@@ -10,9 +10,9 @@ import type { ReceivingState } from './state'
 const { HISTORY_SYNC_ON_DEMAND, PLACEHOLDER_MESSAGE_RESEND } = proto.Message.PeerDataOperationRequestType
 
 /** Grace period in which the message may still arrive without a request. */
-const WAIT_BEFORE_ASKING_MS = 2000
+const GRACE_PERIOD_MS = 2000
 /** After this long without a response the phone is presumed offline, and the request may be repeated. */
-const ANSWER_LIMIT_MS = 8000
+const RESPONSE_TIMEOUT_MS = 8000
 
 /** Limits requests: anyone can trigger one with an empty message, and each delays our own outgoing messages. */
 export const newPhoneRequestQuota = () => makeQuota(96)
@@ -56,26 +56,26 @@ export async function requestPlaceholderResend(
   const release = phoneRequests.take(jidNormalizedUser(authorOf({ from: remoteJid, participant })))
   if (!release) return void logger.debug({ messageKey }, 'too many requests to the phone are under way')
 
-  let answerLimit = Promise.resolve()
+  let responseTimeout = Promise.resolve()
   try {
     await requested.set(id, known ?? true)
-    if (!(await pause(WAIT_BEFORE_ASKING_MS, ended))) return undefined
+    if (!(await pause(GRACE_PERIOD_MS, ended))) return undefined
     if (!(await requested.get(id))) {
       logger.debug({ messageKey }, 'message received while resend requested')
       return 'RESOLVED'
     }
-    answerLimit = forgetUnanswered()
+    responseTimeout = expireRequest().catch(error => inner.onUnexpectedError(error, 'expiring a placeholder resend'))
     return await inner.sendPeerDataOperationMessage({
       peerDataOperationRequestType: PLACEHOLDER_MESSAGE_RESEND,
       placeholderMessageResendRequest: [{ messageKey: { remoteJid, fromMe, id, participant } }],
     })
   } finally {
     // Released at the timeout, not on the response: a fast phone would otherwise let a flood through
-    void answerLimit.finally(release)
+    void responseTimeout.finally(release)
   }
 
-  async function forgetUnanswered(): Promise<void> {
-    if (!(await pause(ANSWER_LIMIT_MS, ended)) || !(await requested.get(id))) return
+  async function expireRequest(): Promise<void> {
+    if (!(await pause(RESPONSE_TIMEOUT_MS, ended)) || !(await requested.get(id))) return
     logger.debug({ messageKey }, 'PDO message without response after 8 seconds. Phone possibly offline')
     await requested.del(id)
   }

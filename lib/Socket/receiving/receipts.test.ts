@@ -11,15 +11,15 @@ vi.mock('../core')
 vi.mock('./answer-retries')
 
 let core: ScriptedCore
-let heard: Record<string, unknown>
+let emitted: Record<string, unknown>
 
 beforeEach(() => {
   core = scriptedCore()
-  heard = {}
+  emitted = {}
   vi.mocked(makeSocket).mockReturnValue(core as never)
   vi.mocked(sendMessagesAgain).mockReset()
   makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger })
-  core.ev.process(events => void Object.assign(heard, events))
+  core.ev.process(events => void Object.assign(emitted, events))
 })
 afterEach(() => core.end())
 
@@ -33,28 +33,18 @@ async function receive(attrs: BinaryNode['attrs'], content?: BinaryNode[]): Prom
 }
 
 test.each<[what: string, attrs: BinaryNode['attrs'], key: object | undefined, status?: number]>([
-  ['a message has arrived', { from: GUEST }, { remoteJid: GUEST, fromMe: true }, 3],
-  [
-    'the host has read a message',
-    { from: PHONE, recipient: GUEST, type: 'read-self' },
-    { remoteJid: GUEST, fromMe: false },
-    4,
-  ],
-  [
-    'the host has sent one',
-    { from: PHONE_LID, recipient: GUEST, type: 'sender' },
-    { remoteJid: GUEST, fromMe: true },
-    2,
-  ],
-  ['nothing to tell of', { from: GUEST, type: 'inactive' }, undefined],
-])('%s', async (_, attrs, key, status) => {
+  ['delivered', { from: GUEST }, { remoteJid: GUEST, fromMe: true }, 3],
+  ['read on our phone', { from: PHONE, recipient: GUEST, type: 'read-self' }, { remoteJid: GUEST, fromMe: false }, 4],
+  ['sent from our phone', { from: PHONE_LID, recipient: GUEST, type: 'sender' }, { remoteJid: GUEST, fromMe: true }, 2],
+  ['none for type "inactive"', { from: GUEST, type: 'inactive' }, undefined],
+])('a receipt emits the status of its message: %s', async (_, attrs, key, status) => {
   await receive(attrs)
   const update = { key: { id: 'A', ...key }, update: { status, messageTimestamp: 1_700_000_000 } }
-  expect(heard).toMatchObject(key ? { 'messages.update': [update] } : {})
-  expect(Object.keys(heard)).toHaveLength(key ? 1 : 0)
+  expect(emitted).toMatchObject(key ? { 'messages.update': [update] } : {})
+  expect(Object.keys(emitted)).toHaveLength(key ? 1 : 0)
 })
 
-test('a member of a group has got several messages, and then read one', async () => {
+test('delivery and read receipts of a group member are merged for each message', async () => {
   const list = { tag: 'list', attrs: {}, content: ['B', 'C'].map(id => ({ tag: 'item', attrs: { id } })) }
   const member = { from: '1@g.us', participant: GUEST, offline: '1' }
   Object.assign(core.ws, { isOpen: true })
@@ -64,7 +54,7 @@ test('a member of a group has got several messages, and then read one', async ()
   await receive({ ...member, type: 'read', t: '1700000005' })
   core.ev.flush()
   const receipt = { userJid: '200@s.whatsapp.net', receiptTimestamp: 1_700_000_000 }
-  expect(heard).toEqual({
+  expect(emitted).toEqual({
     'message-receipt.update': ['A', 'B', 'C'].map(id => ({
       key: { remoteJid: '1@g.us', id, fromMe: true, participant: GUEST },
       receipt: id === 'A' ? { ...receipt, readTimestamp: 1_700_000_005 } : receipt,
@@ -83,7 +73,7 @@ test('own messages are sent again to a device that asks', async () => {
   expect(sendMessagesAgain).toHaveBeenCalledTimes(1)
 })
 
-test('what waits when the socket ends is left for the next one', async () => {
+test('receipts still queued when the socket ends are neither handled nor acked', async () => {
   let finishFirst = () => {}
   vi.mocked(sendMessagesAgain).mockReturnValue(new Promise(resolve => (finishFirst = resolve)))
   for (const id of ['A', 'B']) {

@@ -18,7 +18,7 @@ export async function handleReceipt(receiving: ReceivingState, node: BinaryNode)
     await receiptMutex.mutex(() => {
       // Receipts still queued when the socket ends stay unacked, and are redelivered to the next one
       if (ended.aborted) return
-      return node.attrs.type === 'retry' ? sendAgain(receiving, node) : reportStatus(receiving, node)
+      return node.attrs.type === 'retry' ? answerRetryReceipt(receiving, node) : emitStatus(receiving, node)
     })
   } finally {
     await acknowledge(receiving, node)
@@ -51,7 +51,7 @@ function idsOf(node: BinaryNode): string[] {
     .filter(id => !isOverlongId(id))
 }
 
-function reportStatus(receiving: ReceivingState, node: BinaryNode): void {
+function emitStatus(receiving: ReceivingState, node: BinaryNode): void {
   const { type, participant, t } = node.attrs
   const status = getStatusFromReceiptType(type)
   if (status === undefined) return
@@ -81,7 +81,7 @@ function reportStatus(receiving: ReceivingState, node: BinaryNode): void {
   }
 }
 
-async function sendAgain(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+async function answerRetryReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { logger } = receiving.config
   const { attrs } = node
   const ids = idsOf(node)

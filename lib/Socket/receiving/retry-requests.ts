@@ -4,7 +4,7 @@ import { encodeSignedDeviceIdentity } from '../../Utils/connection/validate-conn
 import { decodeMessageNode } from '../../Utils/incoming/decode-wa-message'
 import { xmppPreKey, xmppSignedPreKey } from '../../Utils/keys/signal'
 import type { BinaryNode } from '../../WABinary/types'
-import { giveUpBrokenSession } from './broken-sessions'
+import { dropBrokenSession } from './broken-sessions'
 import { offerPreKey } from './offered-pre-keys'
 import { requestPlaceholderResend } from './phone-requests'
 import { retryCountKey } from './retry-counts'
@@ -12,7 +12,7 @@ import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** The last retry count at which a placeholder resend is requested as well. */
-const MOST_PHONE_REQUESTS = 2
+const MAX_PHONE_REQUESTS = 2
 
 /**
  * Sends a retry receipt for a message that could not be decrypted. From the second retry on, or if forced, it includes
@@ -25,12 +25,12 @@ export async function sendRetryRequest(
 ): Promise<void> {
   const { inner, config } = receiving
   const { id, from, participant, recipient, t } = message.attrs
-  const retryCount = await countFailure(receiving, message)
+  const retryCount = await nextRetryCount(receiving, message)
   if (!retryCount) return
 
   // A group or broadcast message may lack only the sender key, which is no reason to drop the 1:1 session
   if (retryCount > 1 && from && !participant) await recreateSession(receiving, from, retryCount)
-  if (retryCount <= MOST_PHONE_REQUESTS) await askPhoneToo(receiving, message)
+  if (retryCount <= MAX_PHONE_REQUESTS) await askPhoneToo(receiving, message)
 
   const node = (tag: string, content: BinaryNode['content']): BinaryNode => ({ tag, attrs: {}, content })
   await inner.sendNode({
@@ -48,7 +48,7 @@ export async function sendRetryRequest(
 }
 
 /** Increments and returns the retry count. At the limit, resets it and returns `undefined`. */
-async function countFailure(
+async function nextRetryCount(
   { inner, config, msgRetryCache }: ReceivingState,
   { attrs: { id = '', participant } }: BinaryNode,
 ): Promise<number | undefined> {
@@ -74,7 +74,7 @@ async function countFailure(
 async function recreateSession(receiving: ReceivingState, fromJid: string, retryCount: number): Promise<void> {
   const { logger } = receiving.config
   try {
-    const reason = await giveUpBrokenSession(receiving, fromJid)
+    const reason = await dropBrokenSession(receiving, fromJid)
     if (reason) logger.debug({ fromJid, retryCount, reason }, 'recreating session for retry')
   } catch (error) {
     logger.warn({ error, fromJid }, 'failed to check session recreation')

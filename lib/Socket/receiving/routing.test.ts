@@ -25,8 +25,12 @@ beforeEach(() => {
     },
   })
   vi.mocked(makeSocket).mockReturnValue(core as never)
-  const caches = { msgRetryCounterCache: cache, callOfferCache: cache }
-  socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...caches })
+  const options = {
+    msgRetryCounterCache: cache,
+    callOfferCache: cache,
+    shouldIgnoreJid: (jid: string) => jid === IGNORED,
+  }
+  socket = makeMessagesRecvSocket({ ...DEFAULT_CONNECTION_CONFIG, auth: core.authState, logger, ...options })
   core.ev.on('messages.upsert', ({ messages }) => upserted.push(...messages.map(({ key }) => key.id!)))
 })
 afterEach(async () => {
@@ -36,8 +40,13 @@ afterEach(async () => {
 
 const GUEST = '200@s.whatsapp.net'
 const STRANGER = '666@s.whatsapp.net'
+const IGNORED = '999@s.whatsapp.net'
 const MEGABYTE = Buffer.alloc(2 ** 20)
 const UNREADABLE = Buffer.of(1)
+const BACKLOGS = [
+  ['live', undefined],
+  ['offline', '1'],
+] as const
 
 const arrive = (tag: string, attrs: BinaryNode['attrs'], ...content: BinaryNode[]) =>
   core.ws.emit(`CB:${tag}`, { tag, attrs, content })
@@ -68,7 +77,7 @@ async function pauseForRetry(offline?: string): Promise<() => Promise<void>> {
   }
 }
 
-test('an id far longer than any honest one is answered and goes no further', async () => {
+test('stanzas with an overlong id are acked and dropped', async () => {
   const id = 'A'.repeat(129)
   arrive('message', { id, from: STRANGER }, enc())
   arrive('receipt', { id, from: STRANGER, type: 'retry' })
@@ -82,7 +91,19 @@ test('an id far longer than any honest one is answered and goes no further', asy
   expect([upserted, cache.get.mock.calls, cache.set.mock.calls]).toEqual([[], [], []])
 })
 
-test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is read whole', async offline => {
+test('stanzas of a chat that shouldIgnoreJid names are acked and emit no events', async () => {
+  const emitted = vi.fn()
+  core.ev.process(emitted)
+  arrive('message', { id: 'A', from: IGNORED }, enc())
+  arrive('receipt', { id: 'B', from: IGNORED })
+  arrive('receipt', { id: 'C', from: '100@s.whatsapp.net', recipient: IGNORED, type: 'read-self' })
+  arrive('call', { id: 'D', from: IGNORED }, { tag: 'offer', attrs: { 'call-id': 'call' } })
+  await settle()
+  expect(answered().sort()).toEqual(['A', 'B', 'C', 'D'])
+  expect(emitted).not.toHaveBeenCalled()
+})
+
+test.each(BACKLOGS)('a backlog of %s messages above the memory limit is processed completely', async (_, offline) => {
   await (await pauseForRetry())()
   const ids = Array.from({ length: 60 }, (_, at) => `${at}`)
   for (const backlog of [ids.slice(0, 30), ids.slice(30)]) {
@@ -94,19 +115,16 @@ test.each([undefined, '1'])('each backlog (offline: %s) larger than the room is 
   expect(answered()).toEqual(ids)
 })
 
-test.each([undefined, '1'])(
-  'in a pause, a flood (offline: %s) is left to the service beyond its share',
-  async offline => {
-    const resume = await pauseForRetry(offline)
-    for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
-    arrive('message', { id: 'reply', from: GUEST, offline }, enc())
-    await resume()
-    expect(answered()).toEqual([...'01234567', 'reply'])
-    expect(upserted).toEqual(['unreadable', ...answered()])
-  },
-)
+test.each(BACKLOGS)("during a retry pause, %s messages above their sender's quota stay unacked", async (_, offline) => {
+  const resume = await pauseForRetry(offline)
+  for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
+  arrive('message', { id: 'reply', from: GUEST, offline }, enc())
+  await resume()
+  expect(answered()).toEqual([...'01234567', 'reply'])
+  expect(upserted).toEqual(['unreadable', ...answered()])
+})
 
-test('above the ceiling a flood of readable messages and receipts is left to the service', async () => {
+test("above the total memory limit, stanzas above their sender's quota stay unacked without a pause", async () => {
   const release = holdMessages()
   for (let at = 0; at < 30; at++) {
     arrive('message', { id: `${at}`, from: STRANGER, offline: '1' }, enc(MEGABYTE))
@@ -119,10 +137,10 @@ test('above the ceiling a flood of readable messages and receipts is left to the
 })
 
 test.each([
-  ['under the same address', { from: GUEST }],
-  ['under its other address', { from: '2000@lid', sender_pn: GUEST }],
+  ['from the same address', { from: GUEST }],
+  ['from its other address', { from: '2000@lid', sender_pn: GUEST }],
   ['in a group', { from: '1@g.us', participant: '2000:1@lid', participant_pn: GUEST }],
-])('a sender does not overtake its unanswered message %s', async (_, attrs) => {
+])("after a message left unacked, the sender's next one %s stays unacked", async (_, attrs) => {
   const resume = await pauseForRetry()
   for (let at = 0; at < 9; at++) arrive('message', { id: `${at}`, from: GUEST }, enc(MEGABYTE))
   await resume()
@@ -132,7 +150,7 @@ test.each([
   expect(answered()).toEqual([...'01234567', 'receipt'])
 })
 
-test('floods from many senders fill the room, and keep out no receipt and no guest who has little waiting', async () => {
+test('a flood from many senders blocks neither receipts nor senders with few queued messages', async () => {
   const resume = await pauseForRetry()
   for (let at = 0; at < 100; at++) arrive('message', { id: `${at}`, from: `${at % 25}@lid` }, enc(MEGABYTE))
   for (const id of ['reply', 'another']) arrive('message', { id, from: GUEST }, enc())
@@ -141,7 +159,7 @@ test('floods from many senders fill the room, and keep out no receipt and no gue
   expect(answered()).toEqual(['receipt', ...Array.from({ length: 25 }, (_, at) => `${at}`), 'reply', 'another'])
 })
 
-test('a parked stanza that counts as more than the whole room keeps no receipt out', async () => {
+test('a queued stanza larger than the memory limit blocks no receipt from others', async () => {
   await pauseForRetry('1')
   const content = Array<BinaryNode>(100_000).fill({ tag: 'a', attrs: {} })
   core.ws.emit('CB:receipt', { tag: 'receipt', attrs: { id: 'parked', from: STRANGER, offline: '1' }, content })
@@ -150,7 +168,7 @@ test('a parked stanza that counts as more than the whole room keeps no receipt o
   expect(answered()).toEqual(['retry'])
 })
 
-test('an offline retry receipt waits its turn, also behind other senders', async () => {
+test("an offline retry receipt waits for other senders' earlier offline messages", async () => {
   const resume = await pauseForRetry('1')
   arrive('message', { id: 'ahead', from: STRANGER, offline: '1' }, enc())
   arrive('receipt', { id: 'retry', from: GUEST, type: 'retry', offline: '1' })

@@ -9,7 +9,7 @@ import { handleMessage } from './messages'
 import { handleNotification } from './notifications'
 import { makeOfflineNodeProcessor } from './offline-queue'
 import { chatOfReceipt, handleReceipt } from './receipts'
-import { authorOf, isOverlongId, makeWaitingRoom } from './stanza-limits'
+import { authorOf, isOverlongId, makeQueueQuota } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /**
@@ -27,7 +27,7 @@ export function routeStanzas(receiving: ReceivingState): void {
   }
   type Kind = keyof typeof handlers
   const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
-  const waitingRoom = makeWaitingRoom(() => receiving.isPausedForRetry)
+  const queueQuota = makeQueueQuota(() => receiving.isPausedForRetry)
   /** Each sender device's last message in the offline queue. */
   const lastQueued = new Map<string, BinaryNode>()
 
@@ -37,21 +37,21 @@ export function routeStanzas(receiving: ReceivingState): void {
     if (isOverlongId(id) || isIgnored(receiving, node)) {
       return acknowledge(receiving, node, kind === 'message' ? NACK_REASONS.UnhandledError : undefined)
     }
-    const leave = waitingRoom.admit(node)
+    const release = queueQuota.take(node)
     // Without an ack the service keeps it, and delivers it again on the next connection
-    if (!leave) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
+    if (!release) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
 
     // A live message queues behind its sender's offline ones: overtaking them could discard the keys that they need
-    if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, leave)
-    else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(leave)
+    if (node.attrs.offline || (kind === 'message' && lastQueued.has(authorOf(node.attrs)))) enqueue(kind, node, release)
+    else await processNodeWithBuffer(receiving, node, context, handlers[kind]).finally(release)
   }
 
-  function enqueue(kind: Kind, node: BinaryNode, leave: () => void): void {
+  function enqueue(kind: Kind, node: BinaryNode, release: () => void): void {
     const author = authorOf(node.attrs)
     if (kind === 'message') lastQueued.set(author, node)
     offline.enqueue(kind, node, () => {
       if (lastQueued.get(author) === node) lastQueued.delete(author)
-      leave()
+      release()
     })
   }
 

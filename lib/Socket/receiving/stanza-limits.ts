@@ -12,45 +12,45 @@ export const authorOf = ({ from, participant }: { from?: string | null; particip
   ((isJidGroup(from) || isJidBroadcast(from)) && participant) || from || ''
 
 /** Room for about 6,000 text messages from one sender, and 18,000 in all. */
-const WAITING_BYTES = 24 * 2 ** 20
-/** With more than this waiting in all, shares apply even while the queue drains. */
-const CEILING_BYTES = 2 * WAITING_BYTES
-/** What a sender may have waiting, however full the room is. */
+const QUEUE_BYTES = 24 * 2 ** 20
+/** With more than this queued in all, quotas apply even while the queue drains. */
+const TOTAL_LIMIT_BYTES = 2 * QUEUE_BYTES
+/** What a sender may always have queued, however much others have. */
 const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 
 /**
- * Bounds the memory of stanzas awaiting their handler. All are counted, but refused only while the queue is paused or
- * above the ceiling: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender
- * exhausts only their own share. Messages are slow and have a separate quota, so they can't crowd out receipts,
- * notifications and calls.
+ * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above the total
+ * limit: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender exhausts only
+ * their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts, notifications and
+ * calls.
  */
-export function makeWaitingRoom(isPaused: () => boolean) {
-  const [messages, others] = [makeQuota(WAITING_BYTES), makeQuota(WAITING_BYTES)]
+export function makeQueueQuota(isPaused: () => boolean) {
+  const [messages, others] = [makeQuota(QUEUE_BYTES), makeQuota(QUEUE_BYTES)]
   /**
-   * Senders with an unanswered message. Their later ones wait for the next connection too: overtaking could discard
+   * Senders with an unacked message. Their later ones wait for the next connection too: overtaking could discard
    * its key, and it would be nacked as a duplicate when it is redelivered.
    */
-  const unanswered = new Set<string>()
+  const unacked = new Set<string>()
 
   /** A sender's PN and LID share one session. */
   function wouldOvertake(sender: string, { attrs }: BinaryNode): boolean {
     const alternate = attrs.participant_pn || attrs.participant_lid || attrs.sender_pn || attrs.sender_lid
-    return unanswered.has(sender) || (!!alternate && unanswered.has(jidNormalizedUser(alternate)))
+    return unacked.has(sender) || (!!alternate && unacked.has(jidNormalizedUser(alternate)))
   }
 
   return {
     /** Returns the release function to call once the stanza is handled, or `undefined` if it is refused. */
-    admit(node: BinaryNode): (() => void) | undefined {
+    take(node: BinaryNode): (() => void) | undefined {
       const sender = jidNormalizedUser(authorOf(node.attrs))
       const size = STANZA_OVERHEAD + sizeOf(node)
-      const isLimited = isPaused() || messages.total + others.total > CEILING_BYTES
+      const isLimited = isPaused() || messages.total + others.total > TOTAL_LIMIT_BYTES
       const guaranteed = isLimited ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
       if (node.tag !== 'message') return others.take(sender, size, guaranteed)
       const release = wouldOvertake(sender, node) ? undefined : messages.take(sender, size, guaranteed)
-      if (!release) unanswered.add(sender)
+      if (!release) unacked.add(sender)
       return release
     },
   }

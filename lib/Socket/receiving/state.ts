@@ -40,7 +40,7 @@ export interface ReceivingState {
   readonly identityAssertDebounce: LRUCache<string, true>
   /** One retry receipt at a time. */
   readonly retryMutex: ReturnType<typeof makeMutex>
-  /** One new session at a time, of those that no message waits for. */
+  /** Serialises the sessions renewed in the background, which no message waits for. */
   readonly renewalMutex: ReturnType<typeof makeMutex>
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean

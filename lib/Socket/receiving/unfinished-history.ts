@@ -2,8 +2,8 @@ import { proto } from '../../../ZIZidur'
 import type { ReceivingState } from './state'
 
 /**
- * Once the offline queue has been delivered, processes the history notifications whose files earlier logins have not
- * got. That takes no message mutex: a slow download would hold up all messages.
+ * Once the offline queue has been delivered, retries the history downloads that failed at earlier logins. That takes no
+ * message mutex: a slow download would hold up all messages.
  */
 export function resumeHistory({ inner, config }: ReceivingState): void {
   const { creds } = inner.authState
@@ -12,7 +12,7 @@ export function resumeHistory({ inner, config }: ReceivingState): void {
     if (!receivedPendingNotifications) return
     for (const record of records) {
       const { unfinished, ...message } = record
-      // Each try replaces the record
+      // Each attempt replaces the record
       const isUntouched = creds.processedHistoryMessages.includes(record)
       if (!unfinished || !isUntouched || inner.ended.aborted) continue
       try {
