@@ -1,5 +1,5 @@
 import { deflateSync } from 'node:zlib'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { Long, proto } from '../../../ZIZidur'
 import { WAMessageStubType as Stub, type WAMessage } from '../../Types/message'
 import { processMessage } from './process-message'
@@ -234,6 +234,7 @@ it('merges content that the phone resends with the metadata of the original stan
   const { placeholderResendCache } = scripted.context
   await placeholderResendCache.set('known', { key: { ...member, id: 'known' }, pushName: 'Guest', messageTimestamp: 1 })
   await placeholderResendCache.set('bare', true)
+  vi.spyOn(placeholderResendCache, 'get').mockRejectedValueOnce(new Error('the cache is down'))
   const resent = (id?: string) => ({
     placeholderMessageResendResponse: {
       webMessageInfoBytes: proto.WebMessageInfo.encode({
@@ -251,7 +252,7 @@ it('merges content that the phone resends with the metadata of the original stan
         type: Type.PEER_DATA_OPERATION_REQUEST_RESPONSE_MESSAGE,
         peerDataOperationRequestResponseMessage: {
           stanzaId: 'request',
-          peerDataOperationResult: [broken, resent(), {}, resent('known'), resent('bare')],
+          peerDataOperationResult: [broken, resent(), {}, resent('uncached'), resent('known'), resent('bare')],
         },
       }),
     },
@@ -261,9 +262,12 @@ it('merges content that the phone resends with the metadata of the original stan
     'messages.upsert': { messages: [message], type: 'notify', requestId: 'request' },
   })
   expect(scripted.emitted).toMatchObject([
+    upsert({ key: { remoteJid: '1@g.us', id: 'uncached' }, message: { conversation: 'Hi' } }),
     upsert({ key: { ...member, id: 'known' }, pushName: 'Guest', message: { conversation: 'Hi' } }),
     upsert({ key: { remoteJid: '1@g.us', id: 'bare' }, message: { conversation: 'Hi' } }),
   ])
-  expect(scripted.emitted.map(event => Number(event['messages.upsert']?.messages[0]?.messageTimestamp))).toEqual([2, 2])
+  expect(scripted.emitted.map(event => Number(event['messages.upsert']?.messages[0]?.messageTimestamp))).toEqual([
+    2, 2, 2,
+  ])
   expect([placeholderResendCache.get('known'), placeholderResendCache.get('bare')]).toEqual([undefined, undefined])
 })

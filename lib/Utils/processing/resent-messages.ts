@@ -26,7 +26,7 @@ export async function receiveResentMessages(
 
 async function resentMessage(
   { placeholderMessageResendResponse }: Result,
-  { placeholderResendCache }: MessageProcessingContext,
+  context: MessageProcessingContext,
 ): Promise<WAMessage | undefined> {
   const bytes = placeholderMessageResendResponse?.webMessageInfoBytes
   if (!bytes?.length) return undefined
@@ -34,10 +34,24 @@ async function resentMessage(
   const id = resent.key?.id
   if (!id) throw new Error('a resent message without an id')
 
-  const placeholder = await placeholderResendCache.get<WAMessage | true>(id)
-  await placeholderResendCache.del(id)
+  const placeholder = await takePlaceholder(context, id)
   if (typeof placeholder !== 'object') return resent as WAMessage
   // Keep the stanza's metadata, such as the sender's alternate JID, which the phone doesn't resend
   const { message, messageTimestamp } = resent
   return Object.assign(placeholder, { message }, messageTimestamp && { messageTimestamp })
+}
+
+/** Never rejects: a cache that fails costs the stanza's metadata, not the message. */
+async function takePlaceholder(
+  { placeholderResendCache, logger }: MessageProcessingContext,
+  id: string,
+): Promise<WAMessage | true | undefined> {
+  try {
+    const placeholder = await placeholderResendCache.get<WAMessage | true>(id)
+    await placeholderResendCache.del(id)
+    return placeholder
+  } catch (error) {
+    logger?.warn({ error, msgId: id }, 'failed to read the placeholder resend cache')
+    return undefined
+  }
 }
