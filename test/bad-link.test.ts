@@ -45,7 +45,7 @@ async function onDyingLink(swallowed: number, lost: boolean, order: () => Promis
 it.each([
   ['stanzas', true],
   ['acks', false],
-])('a link swallows %s and is cut: ordered again, every guest has one invitation under one id', async (_, lost) => {
+])('a connection loses %s and drops: repeated orders reach each guest under one message id', async (_, lost) => {
   const guests = newGuests(40)
   const imageBase64 = PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')
   const inviteAll = () =>
@@ -66,7 +66,7 @@ it.each([
   expect([host, ...guests].flatMap(({ unreadable }) => unreadable)).toEqual([])
 })
 
-it('receipts on the next socket confirm an invitation after all, and a retry receipt gets its content', async () => {
+it('a receipt on the next connection confirms an invitation without an ack; a retry receipt resends it', async () => {
   const [anna, levi] = newGuests(2) as [Account, Account]
   const inviteBoth = () => [anna, levi].map(({ phone }) => runtime.ask('sendText', { phone, text: 'Come!' }))
   const { replies, reconnected } = await onDyingLink(2, false, inviteBoth)

@@ -7,7 +7,7 @@ import { type Failure, PlayedDevice, type Reading } from './played-device'
 const person = (phone: string): Owner => ({ name: phone, pn: `${phone}@s.whatsapp.net`, lid: undefined })
 const network = { openMedia: () => undefined, send: () => {} }
 
-it('reads a message once, and only from a device that its phone vouches for', async () => {
+it('a simulated device rejects a replayed message, and a new session without a device identity', async () => {
   const reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
   const guest = new PlayedDevice(person('2'), 0, reports, network)
   const phone = new PlayedDevice(person('1'), 0, reports, network)
