@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import protobuf from 'protobufjs'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { Long, longToNumber, longToString, proto } from './index'
-import { loadGeneratedModule } from './test-second-opinion'
+import { loadGeneratedModule } from './test-static-codec'
 
 type Plain = Record<string, unknown>
 

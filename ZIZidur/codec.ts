@@ -18,19 +18,19 @@ export function assemble(table: string): object {
     message(path) {
       const declaration = declarations.get(path)
       if (!declaration || declaration.isEnum) return undefined
-      return remember(messages, path, () => new LazyType(declaration, schema))
+      return getOrCreate(messages, path, () => new LazyType(declaration, schema))
     },
     entry({ label, type }) {
       const body = `key 1 ${label.slice(1)} ,value 2 ${type} `
       return new LazyType({ path: 'Entry', body, isEnum: false, nested: [] }, schema)
     },
-    enum: path => remember(enums, path, () => enumTable(declarations.get(path)!)),
+    enum: path => getOrCreate(enums, path, () => enumTable(declarations.get(path)!)),
   }
   const topLevel = [...declarations.values()].filter(({ path }) => !path.includes('.'))
   return addMembers({}, topLevel, schema)
 }
 
-function remember<T>(known: Map<string, T>, path: string, make: () => T): T {
+function getOrCreate<T>(known: Map<string, T>, path: string, make: () => T): T {
   const value = known.get(path) ?? make()
   known.set(path, value)
   return value
@@ -42,14 +42,14 @@ function addMembers<T extends object>(target: T, declarations: Declaration[], sc
   for (const declaration of declarations) {
     const { path, isEnum } = declaration
     const name = shortName(declaration)
-    const get = () => keep(target, name, isEnum ? schema.enum(path) : schema.message(path)!.record)
+    const get = () => memoise(target, name, isEnum ? schema.enum(path) : schema.message(path)!.record)
     Object.defineProperty(target, name, { get, enumerable: true, configurable: true })
   }
   return target
 }
 
 /** Memoises a lazy getter: replaces it with its value. */
-function keep<T>(target: object, name: string, value: T): T {
+function memoise<T>(target: object, name: string, value: T): T {
   Object.defineProperty(target, name, { value, enumerable: true })
   return value
 }
@@ -75,22 +75,22 @@ class LazyType implements MessageType {
     return this.declaration.path
   }
   get fields() {
-    return keep(this, 'fields', fieldsOf(this.declaration))
+    return memoise(this, 'fields', fieldsOf(this.declaration))
   }
   get record(): RecordClass {
-    return keep(this, 'record', recordClass(this, this.declaration, this.schema))
+    return memoise(this, 'record', recordClass(this, this.declaration, this.schema))
   }
   get encode(): Operations['encode'] {
-    return keep(this, 'encode', compileEncode(this, this.schema))
+    return memoise(this, 'encode', compileEncode(this, this.schema))
   }
   get decode(): Operations['decode'] {
-    return keep(this, 'decode', compileDecode(this, this.schema))
+    return memoise(this, 'decode', compileDecode(this, this.schema))
   }
   get fromObject(): Operations['fromObject'] {
-    return keep(this, 'fromObject', compileFromObject(this, this.schema))
+    return memoise(this, 'fromObject', compileFromObject(this, this.schema))
   }
   get toObject(): Operations['toObject'] {
-    return keep(this, 'toObject', compileToObject(this, this.schema))
+    return memoise(this, 'toObject', compileToObject(this, this.schema))
   }
 }
 
@@ -130,10 +130,10 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
   const groups = new Map<string, string[]>()
   for (const field of type.fields) {
     const accessor = accessorOf(field)
-    if (accessor) remember(groups, accessor, () => []).push(field.name)
+    if (accessor) getOrCreate(groups, accessor, () => []).push(field.name)
     if (!field.label) Object.defineProperty(prototype, field.name, { value: defaultOf(field, schema), writable: true })
   }
-  for (const [accessor, members] of groups) Object.defineProperty(prototype, accessor, presenceOf(members))
+  for (const [accessor, members] of groups) Object.defineProperty(prototype, accessor, oneofAccessor(members))
   const toJSON = function (this: Fields) {
     return type.toObject(this, jsonOptions, 0)
   }
@@ -142,7 +142,7 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
 }
 
 /** A oneof accessor: gets the set member's name. Assigning a member's name clears the others, anything else all. */
-const presenceOf = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
+const oneofAccessor = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
   get() {
     return members.filter(name => this[name] != null).at(-1)
   },

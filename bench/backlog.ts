@@ -123,7 +123,7 @@ export function setUpService(service: Service): ServiceCommands {
           await guest.write(host, { conversation: 'With pleasure! Shall we bring something?' })
       }
       device.activate()
-      replies = device.backlog.filter(({ tag }) => tag === 'message')
+      replies = device.offlineQueue.filter(({ tag }) => tag === 'message')
       return replies
     },
     repeat() {

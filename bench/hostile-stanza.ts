@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Service } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
-import type { PlayedDevice } from '../dev/service/played-device'
+import type { SimulatedDevice } from '../dev/service/simulated-device'
 import type { BinaryNode, WASocket } from '../lib'
 import { keyhelper, SenderChainKey, SenderKeyDistributionMessage, SenderKeyMessage } from '../lib/Signal/Group'
 import { MAC_LENGTH, writeSignalMessage } from '../lib/Signal/Session/messages'
@@ -115,9 +115,9 @@ export function setUpService(service: Service): ServiceCommands {
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
   // Otherwise the service would be busy decrypting for them
-  for (const account of [host, ...guests]) account.switchOff()
+  for (const account of [host, ...guests]) account.pauseDevices()
   const stranger = service.addAccount({ phone: '491720000000' })
-  const phone = stranger.devices.get(0) as PlayedDevice
+  const phone = stranger.devices.get(0) as SimulatedDevice
   const group = service.addGroup({ subject: 'Strangers', members: [stranger, host] }).jid
   const forgeries = Array.from({ length: CHILDREN }, forgery)
   const groupGap = makeGroupGap()

@@ -173,7 +173,7 @@ export function setUpService(service: Service): ServiceCommands {
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
   // They decrypt only after all invitations are sent, so that this does not slow the service down
-  const resumeAll = [host, ...guests].map(account => account.switchOff())
+  const resumeAll = [host, ...guests].map(account => account.pauseDevices())
 
   return {
     scan: async qr => void (await host.scan(qr)),
