@@ -38,10 +38,10 @@ function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert
   const statements = fields.map(field => {
     const { name, number } = field
     const accessor = accessorOf(field)
-    const announce = accessor ? `if (options.oneofs) to.${accessor} = '${name}'` : ''
+    const setAccessor = accessor ? `if (options.oneofs) to.${accessor} = '${name}'` : ''
     return `if (${isSet('from', field)} && (value = convert${number}(from.${name}, depth, options)) !== undefined) {
       to.${name} = value
-      ${announce}
+      ${setAccessor}
     }`
   })
   return compile(scope, `function transfer(from, to, depth, options) { let value; ${statements.join('\n')} }`)
@@ -124,15 +124,16 @@ export function accessorOf({ name, label }: Field): string | undefined {
 
 /** Empty repeated and map fields count as unset. */
 function fieldToPlain(field: Field, schema: Schema): Convert {
-  const give = valueToPlain(field, schema)
-  if (isSingular(field)) return give
+  const toPlain = valueToPlain(field, schema)
+  if (isSingular(field)) return toPlain
   if (!isMap(field))
-    return (list: never[], depth, options) => (list.length ? list.map(item => give(item, depth, options)) : undefined)
+    return (list: never[], depth, options) =>
+      list.length ? list.map(item => toPlain(item, depth, options)) : undefined
   return (map: Record<string, never>, depth, options) => {
     const keys = Object.keys(map)
-    const given = newMap()
-    for (const key of keys) given[key] = give(map[key]!, depth, options)
-    return keys.length ? given : undefined
+    const plain = newMap()
+    for (const key of keys) plain[key] = toPlain(map[key]!, depth, options)
+    return keys.length ? plain : undefined
   }
 }
 

@@ -34,7 +34,7 @@ export default async function measureInvitations(): Promise<Measurement[]> {
 }
 
 /**
- * Each text goes to two devices of the guest and two of the host. It is held against what it can't avoid: encrypting
+ * Each text goes to two devices of the guest and two of the host. It is compared with what it can't avoid: encrypting
  * four messages and writing four sessions; at first contact, twelve row writes and two sessions' curve operations.
  */
 async function measureTexts(folder: string, service: ServiceProcess): Promise<Measurement[]> {
