@@ -297,7 +297,7 @@ describe('malicious input', () => {
     expect(JSON.stringify(MusicUserIdAction.decode(MusicUserIdAction.encode(action).finish()))).toBe(json)
   })
 
-  test('text that is no Unicode and numbers longer than their field neither fail nor shift what follows', () => {
+  test('decodes invalid UTF-8 and overlong varints without shifting the fields behind them', () => {
     expect(proto.Message.decode(fromHex('0A 02 61 FF')).conversation).toBe('a\ufffd')
     expect(hexOf(proto.Message, { conversation: '\ud83d' })).toBe('0a03efbfbd')
     expect(proto.ADVDeviceIdentity.decode(fromHex('08 85 80 80 80 80 80 01  18 07')).toJSON!()).toEqual({
@@ -307,7 +307,7 @@ describe('malicious input', () => {
   })
 })
 
-test('bytes come out as buffers and go in as base64 text too', () => {
+test('decodes bytes to Buffers, and encodes bytes or base64 text', () => {
   const bytes = new Uint8Array(fromHex('0A 02 01 02'))
   expect(Buffer.isBuffer(proto.ADVSignedDeviceIdentity.decode(bytes).details)).toBe(true)
   expect(hexOf(proto.ADVSignedDeviceIdentity, { details: 'AQI=' })).toBe('0a020102')

@@ -1,6 +1,6 @@
 import { compileDecode, compileEncode, isMap } from './compile'
 import { accessorOf, compileFromObject, compileToObject, defaultOf, isSingular, newMap } from './convert'
-import type { ConversionOptions, EnumTable, Fields, MessageType, Operations, RecordClass, Schema } from './message'
+import type { ConversionOptions, EnumTable, Fields, MessageClass, MessageType, Operations, Schema } from './message'
 import { type Declaration, fieldsOf, readTable, valuesOf } from './table'
 import { openReader, openWriter, type Reader } from './wire'
 
@@ -42,7 +42,7 @@ function addMembers<T extends object>(target: T, declarations: Declaration[], sc
   for (const declaration of declarations) {
     const { path, isEnum } = declaration
     const name = shortName(declaration)
-    const get = () => memoise(target, name, isEnum ? schema.enum(path) : schema.message(path)!.record)
+    const get = () => memoise(target, name, isEnum ? schema.enum(path) : schema.message(path)!.messageClass)
     Object.defineProperty(target, name, { get, enumerable: true, configurable: true })
   }
   return target
@@ -77,8 +77,8 @@ class LazyType implements MessageType {
   get fields() {
     return memoise(this, 'fields', fieldsOf(this.declaration))
   }
-  get record(): RecordClass {
-    return memoise(this, 'record', recordClass(this, this.declaration, this.schema))
+  get messageClass(): MessageClass {
+    return memoise(this, 'messageClass', defineMessageClass(this, this.declaration, this.schema))
   }
   get encode(): Operations['encode'] {
     return memoise(this, 'encode', compileEncode(this, this.schema))
@@ -95,12 +95,12 @@ class LazyType implements MessageType {
 }
 
 /** The public class of a message type, with the operations and nested types as static members. */
-function recordClass(type: MessageType, declaration: Declaration, schema: Schema): RecordClass {
-  const record = emptyRecordClass(shortName(declaration), type)
-  const accessors = definePrototype(record.prototype, type, schema)
+function defineMessageClass(type: MessageType, declaration: Declaration, schema: Schema): MessageClass {
+  const messageClass = emptyMessageClass(shortName(declaration), type)
+  const accessors = definePrototype(messageClass.prototype, type, schema)
 
   const create = (properties?: Fields | null) => {
-    const message = new record()
+    const message = new messageClass()
     for (const [key, value] of Object.entries(properties ?? {}))
       if (value != null && !accessors.has(key)) message[key] = value
     return message
@@ -114,12 +114,12 @@ function recordClass(type: MessageType, declaration: Declaration, schema: Schema
   const toObject = (message: Fields, options: ConversionOptions = {}) => type.toObject(message, options, 0)
   const getTypeUrl = (prefix = 'type.googleapis.com') => `${prefix}/proto.${type.path}`
 
-  Object.assign(record, { create, encode, decode, fromObject, toObject, getTypeUrl })
-  return addMembers(record, declaration.nested, schema)
+  Object.assign(messageClass, { create, encode, decode, fromObject, toObject, getTypeUrl })
+  return addMembers(messageClass, declaration.nested, schema)
 }
 
 /** The constructor initialises repeated and map fields; all other fields become own properties only when set. */
-function emptyRecordClass(name: string, { fields }: MessageType): RecordClass {
+function emptyMessageClass(name: string, { fields }: MessageType): MessageClass {
   const own = fields.filter(field => !isSingular(field))
   const source = own.map(field => `this.${field.name} = ${isMap(field) ? 'newMap()' : '[]'}`).join('\n')
   return new Function('newMap', `return function ${name}() { ${source} }`)(newMap)

@@ -50,12 +50,12 @@ function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert
 export function compileFromObject(type: MessageType, schema: Schema): Operations['fromObject'] {
   const transfer = compileTransfer(type.fields, field => fieldConverter(type.path, field, schema))
   return (object, depth) => {
-    if (object instanceof type.record) return object
+    if (object instanceof type.messageClass) return object
     if (!isObject(object)) throw new TypeError(`.proto.${type.path}: object expected`)
     checkDepth(depth)
-    const record = new type.record()
-    transfer(object, record, depth + 1, {})
-    return record
+    const message = new type.messageClass()
+    transfer(object, message, depth + 1, {})
+    return message
   }
 }
 
@@ -101,7 +101,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
   const maps = fields.filter(isMap)
   const unlabelled = ascending.filter(field => !field.label)
 
-  return (record, options, depth) => {
+  return (message, options, depth) => {
     checkDepth(depth)
     const object: Fields = {}
     if (options.arrays || options.defaults) for (const { name } of lists) object[name] = []
@@ -111,7 +111,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
         const value = defaultOf(field, schema)
         object[field.name] = value === undefined ? null : valueToPlain(field, schema)(value as never, depth, options)
       }
-    transfer(record, object, depth + 1, options)
+    transfer(message, object, depth + 1, options)
     return object
   }
 }

@@ -103,7 +103,7 @@ test('refuses every frame that was cut short', () => {
   }
 })
 
-test('answers any bytes with a node or an error of its own', async () => {
+test('decodes random bytes to a node, or fails with one of its own errors', async () => {
   const random = seededRandom(3).below
   const openings = [245, 246, 247, 248, 249, 250, 251, 252, 255]
   for (let count = 0; count < 20_000; count++) {
