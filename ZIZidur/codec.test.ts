@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import protobuf from 'protobufjs'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { Long, longToNumber, longToString, proto } from './index'
-import { loadGeneratedModule } from './test-second-opinion'
+import { loadGeneratedModule } from './test-static-codec'
 
 type Plain = Record<string, unknown>
 
@@ -55,7 +55,7 @@ describe('every type of the schema', () => {
     }
   })
 
-  test('passes over fields that it lacks', () => {
+  test('skips unknown fields of every wire type', () => {
     // Field 100,000 in each wire type: varint, 64-bit, length-delimited, a group holding a varint, and 32-bit.
     const unknown = fromHex(
       '80 EA 30 96 01  81 EA 30 0102030405060708  82 EA 30 01 FF  83 EA 30 08 01 84 EA 30  85 EA 30 01020304',
@@ -115,7 +115,7 @@ const values: Record<string, unknown[]> = {
   enum: [0, 1, 2, 5, 99999, -1],
 }
 
-test('the package lists its types in order, and enums read both ways', () => {
+test('exports the types sorted by name, and enums that map names to numbers and back', () => {
   const names = Object.keys(proto)
   expect(names).toHaveLength(202)
   expect(names).toEqual(names.toSorted())
@@ -148,7 +148,7 @@ describe('presence', () => {
     expect(Object.keys(proto.Message.fromObject(plain))).toEqual(['conversation', 'viewOnceMessage'])
   })
 
-  test('a second occurrence replaces a record whole; members of a oneof stand side by side', () => {
+  test('a second embedded message replaces the first, and two members of a oneof both stay set', () => {
     const hello = proto.HandshakeMessage.decode(fromHex('12 03 0A 01 01  12 03 12 01 02')).clientHello
     expect(hello).toEqual({ static: Buffer.of(2) })
     const both = { embeddedMessage: { stanzaId: 'a' }, embeddedMusic: { title: 'b' } }
@@ -156,7 +156,7 @@ describe('presence', () => {
     expect(content.toJSON!()).toEqual(both)
   })
 
-  test('accessors name what is set, and unset what they are not told to keep', () => {
+  test('a oneof accessor names the member that is set, and assigning to it clears the others', () => {
     const button = proto.HydratedTemplateButton.create({ urlButton: {}, callButton: {}, index: 1 })
     Object.assign(button, { hydratedButton: 'callButton', _index: undefined })
     expect(Object.keys(button)).toEqual(['callButton'])
@@ -188,7 +188,7 @@ describe('fromObject', () => {
     ['ADVDeviceIdentity', { accountType: 'constructor', deviceType: '1' }, {}],
     ['BotCapabilityMetadata', { capabilities: ['no such name', 99] }, { capabilities: ['UNKNOWN', 99] }],
     ['WebMessageInfo', { labels: '', messageStubParameters: 0, userReceipt: false }, {}],
-  ])('%s takes %j', (path, plain, json) => {
+  ])('%s converts %j to %j', (path, plain, json) => {
     expect(JSON.parse(JSON.stringify(typeAt(path).fromObject(plain)))).toEqual(json)
   })
 
@@ -206,7 +206,7 @@ describe('fromObject', () => {
     expect(() => typeAt(path).fromObject(plain)).toThrow(message)
   })
 
-  test('returns a record of the type itself, and shares its bytes', () => {
+  test('returns an instance of the type as it is, and does not copy byte fields', () => {
     const record = proto.ADVDeviceIdentity.create({ rawId: 1 })
     expect(proto.ADVDeviceIdentity.fromObject(record)).toBe(record)
     const mediaKey = Buffer.of(1)
@@ -233,7 +233,7 @@ test('toObject adds defaults, accessors and other forms of values on request', (
   })
 })
 
-test('64-bit values become text and numbers by the sign of their field, not their own', () => {
+test("converts 64-bit values as signed or unsigned by their field's type, not by their own flag", () => {
   const allSet = Long.MAX_UNSIGNED_VALUE
   expect([longToString(allSet, true), longToString(allSet)]).toEqual(['18446744073709551615', '-1'])
   expect([longToNumber(allSet, true), longToNumber(allSet)]).toEqual([2 ** 64, -1])
@@ -244,8 +244,8 @@ test('64-bit values become text and numbers by the sign of their field, not thei
   )
 })
 
-describe('input that means harm', () => {
-  test('nesting stops at 100 levels, in records and in groups passed over', () => {
+describe('malicious input', () => {
+  test('rejects messages and unknown groups that are nested deeper than 100 levels', () => {
     const record = (levels: number) => {
       let message: proto.Message = { conversation: 'core' }
       for (let level = 0; level < levels; level += 2) message = { viewOnceMessage: { message } }
@@ -276,16 +276,16 @@ describe('input that means harm', () => {
   })
 
   test.each([
-    ['text', 'Message', '1A 02 0A 05 | 0A 03 61 62 63'],
-    ['a record', 'Message', '1A 03 8A 01 05 | 0A 03 61 62 63'],
-    ['a number', 'Message', '1A 02 28 80 | 01'],
-    ['a list of numbers', 'Message.ImageMessage', 'B2 01 01 80 | 01'],
+    ['a string', 'Message', '1A 02 0A 05 | 0A 03 61 62 63'],
+    ['an embedded message', 'Message', '1A 03 8A 01 05 | 0A 03 61 62 63'],
+    ['a varint', 'Message', '1A 02 28 80 | 01'],
+    ['a packed list', 'Message.ImageMessage', 'B2 01 01 80 | 01'],
     ['a map entry', 'Config', '0A 02 08 80 | 01'],
-  ])('%s ends where its holder ends', (_, path, bytes) => {
+  ])('rejects %s that runs past the end of its message', (_, path, bytes) => {
     expect(() => typeAt(path).decode(fromHex(bytes.replace('|', '')))).toThrow(RangeError)
   })
 
-  test('keys that name parts of every object are data', () => {
+  test('treats the keys "__proto__" and "constructor" as data (prototype pollution)', () => {
     const plain = JSON.parse('{"conversation":"a","__proto__":{"imageMessage":{}},"constructor":{"x":1}}')
     for (const record of [proto.Message.create(plain), proto.Message.fromObject(plain)]) {
       expect(Object.getPrototypeOf(record)).toBe(proto.Message.prototype)
@@ -297,7 +297,7 @@ describe('input that means harm', () => {
     expect(JSON.stringify(MusicUserIdAction.decode(MusicUserIdAction.encode(action).finish()))).toBe(json)
   })
 
-  test('text that is no Unicode and numbers longer than their field neither fail nor shift what follows', () => {
+  test('decodes invalid UTF-8 and overlong varints without shifting the fields behind them', () => {
     expect(proto.Message.decode(fromHex('0A 02 61 FF')).conversation).toBe('a\ufffd')
     expect(hexOf(proto.Message, { conversation: '\ud83d' })).toBe('0a03efbfbd')
     expect(proto.ADVDeviceIdentity.decode(fromHex('08 85 80 80 80 80 80 01  18 07')).toJSON!()).toEqual({
@@ -307,7 +307,7 @@ describe('input that means harm', () => {
   })
 })
 
-test('bytes come out as buffers and go in as base64 text too', () => {
+test('decodes bytes to Buffers, and encodes bytes or base64 text', () => {
   const bytes = new Uint8Array(fromHex('0A 02 01 02'))
   expect(Buffer.isBuffer(proto.ADVSignedDeviceIdentity.decode(bytes).details)).toBe(true)
   expect(hexOf(proto.ADVSignedDeviceIdentity, { details: 'AQI=' })).toBe('0a020102')

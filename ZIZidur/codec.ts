@@ -1,6 +1,6 @@
 import { compileDecode, compileEncode, isMap } from './compile'
 import { accessorOf, compileFromObject, compileToObject, defaultOf, isSingular, newMap } from './convert'
-import type { ConversionOptions, EnumTable, Fields, MessageType, Operations, RecordClass, Schema } from './message'
+import type { ConversionOptions, EnumTable, Fields, MessageClass, MessageType, Operations, Schema } from './message'
 import { type Declaration, fieldsOf, readTable, valuesOf } from './table'
 import { openReader, openWriter, type Reader } from './wire'
 
@@ -18,19 +18,19 @@ export function assemble(table: string): object {
     message(path) {
       const declaration = declarations.get(path)
       if (!declaration || declaration.isEnum) return undefined
-      return remember(messages, path, () => new LazyType(declaration, schema))
+      return getOrCreate(messages, path, () => new LazyType(declaration, schema))
     },
     entry({ label, type }) {
       const body = `key 1 ${label.slice(1)} ,value 2 ${type} `
       return new LazyType({ path: 'Entry', body, isEnum: false, nested: [] }, schema)
     },
-    enum: path => remember(enums, path, () => enumTable(declarations.get(path)!)),
+    enum: path => getOrCreate(enums, path, () => enumTable(declarations.get(path)!)),
   }
   const topLevel = [...declarations.values()].filter(({ path }) => !path.includes('.'))
   return addMembers({}, topLevel, schema)
 }
 
-function remember<T>(known: Map<string, T>, path: string, make: () => T): T {
+function getOrCreate<T>(known: Map<string, T>, path: string, make: () => T): T {
   const value = known.get(path) ?? make()
   known.set(path, value)
   return value
@@ -42,14 +42,14 @@ function addMembers<T extends object>(target: T, declarations: Declaration[], sc
   for (const declaration of declarations) {
     const { path, isEnum } = declaration
     const name = shortName(declaration)
-    const get = () => keep(target, name, isEnum ? schema.enum(path) : schema.message(path)!.record)
+    const get = () => memoise(target, name, isEnum ? schema.enum(path) : schema.message(path)!.messageClass)
     Object.defineProperty(target, name, { get, enumerable: true, configurable: true })
   }
   return target
 }
 
 /** Memoises a lazy getter: replaces it with its value. */
-function keep<T>(target: object, name: string, value: T): T {
+function memoise<T>(target: object, name: string, value: T): T {
   Object.defineProperty(target, name, { value, enumerable: true })
   return value
 }
@@ -75,32 +75,32 @@ class LazyType implements MessageType {
     return this.declaration.path
   }
   get fields() {
-    return keep(this, 'fields', fieldsOf(this.declaration))
+    return memoise(this, 'fields', fieldsOf(this.declaration))
   }
-  get record(): RecordClass {
-    return keep(this, 'record', recordClass(this, this.declaration, this.schema))
+  get messageClass(): MessageClass {
+    return memoise(this, 'messageClass', defineMessageClass(this, this.declaration, this.schema))
   }
   get encode(): Operations['encode'] {
-    return keep(this, 'encode', compileEncode(this, this.schema))
+    return memoise(this, 'encode', compileEncode(this, this.schema))
   }
   get decode(): Operations['decode'] {
-    return keep(this, 'decode', compileDecode(this, this.schema))
+    return memoise(this, 'decode', compileDecode(this, this.schema))
   }
   get fromObject(): Operations['fromObject'] {
-    return keep(this, 'fromObject', compileFromObject(this, this.schema))
+    return memoise(this, 'fromObject', compileFromObject(this, this.schema))
   }
   get toObject(): Operations['toObject'] {
-    return keep(this, 'toObject', compileToObject(this, this.schema))
+    return memoise(this, 'toObject', compileToObject(this, this.schema))
   }
 }
 
 /** The public class of a message type, with the operations and nested types as static members. */
-function recordClass(type: MessageType, declaration: Declaration, schema: Schema): RecordClass {
-  const record = emptyRecordClass(shortName(declaration), type)
-  const accessors = definePrototype(record.prototype, type, schema)
+function defineMessageClass(type: MessageType, declaration: Declaration, schema: Schema): MessageClass {
+  const messageClass = emptyMessageClass(shortName(declaration), type)
+  const accessors = definePrototype(messageClass.prototype, type, schema)
 
   const create = (properties?: Fields | null) => {
-    const message = new record()
+    const message = new messageClass()
     for (const [key, value] of Object.entries(properties ?? {}))
       if (value != null && !accessors.has(key)) message[key] = value
     return message
@@ -114,12 +114,12 @@ function recordClass(type: MessageType, declaration: Declaration, schema: Schema
   const toObject = (message: Fields, options: ConversionOptions = {}) => type.toObject(message, options, 0)
   const getTypeUrl = (prefix = 'type.googleapis.com') => `${prefix}/proto.${type.path}`
 
-  Object.assign(record, { create, encode, decode, fromObject, toObject, getTypeUrl })
-  return addMembers(record, declaration.nested, schema)
+  Object.assign(messageClass, { create, encode, decode, fromObject, toObject, getTypeUrl })
+  return addMembers(messageClass, declaration.nested, schema)
 }
 
 /** The constructor initialises repeated and map fields; all other fields become own properties only when set. */
-function emptyRecordClass(name: string, { fields }: MessageType): RecordClass {
+function emptyMessageClass(name: string, { fields }: MessageType): MessageClass {
   const own = fields.filter(field => !isSingular(field))
   const source = own.map(field => `this.${field.name} = ${isMap(field) ? 'newMap()' : '[]'}`).join('\n')
   return new Function('newMap', `return function ${name}() { ${source} }`)(newMap)
@@ -130,10 +130,10 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
   const groups = new Map<string, string[]>()
   for (const field of type.fields) {
     const accessor = accessorOf(field)
-    if (accessor) remember(groups, accessor, () => []).push(field.name)
+    if (accessor) getOrCreate(groups, accessor, () => []).push(field.name)
     if (!field.label) Object.defineProperty(prototype, field.name, { value: defaultOf(field, schema), writable: true })
   }
-  for (const [accessor, members] of groups) Object.defineProperty(prototype, accessor, presenceOf(members))
+  for (const [accessor, members] of groups) Object.defineProperty(prototype, accessor, oneofAccessor(members))
   const toJSON = function (this: Fields) {
     return type.toObject(this, jsonOptions, 0)
   }
@@ -142,7 +142,7 @@ function definePrototype(prototype: object, type: MessageType, schema: Schema): 
 }
 
 /** A oneof accessor: gets the set member's name. Assigning a member's name clears the others, anything else all. */
-const presenceOf = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
+const oneofAccessor = (members: string[]): PropertyDescriptor & ThisType<Fields> => ({
   get() {
     return members.filter(name => this[name] != null).at(-1)
   },

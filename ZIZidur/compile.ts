@@ -1,6 +1,6 @@
 import { checkDepth, type MessageType, type Operations, type Schema } from './message'
 import type { Field } from './table'
-import { cutShort, type Reader, type Scalar, scalars, type Writer } from './wire'
+import { type Reader, type Scalar, scalars, truncated, type Writer } from './wire'
 
 /** The free variables of generated code. */
 type Scope = Record<string, unknown>
@@ -13,8 +13,8 @@ export const compile = (scope: Scope, source: string) =>
   new Function(...Object.keys(scope), `return ${source}`)(...Object.values(scope))
 
 /** An unset unlabelled field inherits its default from the prototype, so its presence takes an own-property check. */
-export const isSet = (record: string, { name, label }: Field) =>
-  `${record}.${name} != null${label ? '' : ` && Object.hasOwn(${record}, '${name}')`}`
+export const isSet = (message: string, { name, label }: Field) =>
+  `${message}.${name} != null${label ? '' : ` && Object.hasOwn(${message}, '${name}')`}`
 
 export const isMap = ({ label }: Field) => label.startsWith('@')
 
@@ -37,7 +37,7 @@ const wireTypeOf = (field: Field) => scalars[scalarName(field)]!.wireType
 const scalarFunctions = (name: 'read' | 'write'): Scope =>
   Object.fromEntries(Object.entries(scalars).map(([type, scalar]) => [type, scalar[name]]))
 
-export function compileDecode({ record, fields }: MessageType, schema: Schema): Operations['decode'] {
+export function compileDecode({ messageClass, fields }: MessageType, schema: Schema): Operations['decode'] {
   const types = innerTypes(fields, schema)
 
   const read = (field: Field) => {
@@ -55,7 +55,7 @@ export function compileDecode({ record, fields }: MessageType, schema: Schema): 
   }
 
   return compile(
-    { ...scalarFunctions('read'), ...types, Message: record, checkDepth, cutShort, addEntry, readNumbers },
+    { ...scalarFunctions('read'), ...types, Message: messageClass, checkDepth, truncated, addEntry, readNumbers },
     `function decode(reader, end, depth) {
       checkDepth(depth)
       const message = new Message()
@@ -66,7 +66,7 @@ export function compileDecode({ record, fields }: MessageType, schema: Schema): 
           default: reader.skipType(tag & 7, depth)
         }
       }
-      if (reader.pos !== end) throw cutShort()
+      if (reader.pos !== end) throw truncated()
       return message
     }`,
   )
@@ -79,7 +79,7 @@ function addEntry(map: Record<string, unknown>, { key, value }: Record<string, u
 function readNumbers(reader: Reader, list: unknown[], read: Scalar['read']): void {
   const end = reader.uint32() + reader.pos
   while (reader.pos < end) list.push(read(reader))
-  if (reader.pos !== end) throw cutShort()
+  if (reader.pos !== end) throw truncated()
 }
 
 export function compileEncode({ fields }: MessageType, schema: Schema): Operations['encode'] {

@@ -38,10 +38,10 @@ function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert
   const statements = fields.map(field => {
     const { name, number } = field
     const accessor = accessorOf(field)
-    const announce = accessor ? `if (options.oneofs) to.${accessor} = '${name}'` : ''
+    const setAccessor = accessor ? `if (options.oneofs) to.${accessor} = '${name}'` : ''
     return `if (${isSet('from', field)} && (value = convert${number}(from.${name}, depth, options)) !== undefined) {
       to.${name} = value
-      ${announce}
+      ${setAccessor}
     }`
   })
   return compile(scope, `function transfer(from, to, depth, options) { let value; ${statements.join('\n')} }`)
@@ -50,12 +50,12 @@ function compileTransfer(fields: Field[], converterOf: (field: Field) => Convert
 export function compileFromObject(type: MessageType, schema: Schema): Operations['fromObject'] {
   const transfer = compileTransfer(type.fields, field => fieldConverter(type.path, field, schema))
   return (object, depth) => {
-    if (object instanceof type.record) return object
+    if (object instanceof type.messageClass) return object
     if (!isObject(object)) throw new TypeError(`.proto.${type.path}: object expected`)
     checkDepth(depth)
-    const record = new type.record()
-    transfer(object, record, depth + 1, {})
-    return record
+    const message = new type.messageClass()
+    transfer(object, message, depth + 1, {})
+    return message
   }
 }
 
@@ -101,7 +101,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
   const maps = fields.filter(isMap)
   const unlabelled = ascending.filter(field => !field.label)
 
-  return (record, options, depth) => {
+  return (message, options, depth) => {
     checkDepth(depth)
     const object: Fields = {}
     if (options.arrays || options.defaults) for (const { name } of lists) object[name] = []
@@ -111,7 +111,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
         const value = defaultOf(field, schema)
         object[field.name] = value === undefined ? null : valueToPlain(field, schema)(value as never, depth, options)
       }
-    transfer(record, object, depth + 1, options)
+    transfer(message, object, depth + 1, options)
     return object
   }
 }
@@ -124,15 +124,16 @@ export function accessorOf({ name, label }: Field): string | undefined {
 
 /** Empty repeated and map fields count as unset. */
 function fieldToPlain(field: Field, schema: Schema): Convert {
-  const give = valueToPlain(field, schema)
-  if (isSingular(field)) return give
+  const toPlain = valueToPlain(field, schema)
+  if (isSingular(field)) return toPlain
   if (!isMap(field))
-    return (list: never[], depth, options) => (list.length ? list.map(item => give(item, depth, options)) : undefined)
+    return (list: never[], depth, options) =>
+      list.length ? list.map(item => toPlain(item, depth, options)) : undefined
   return (map: Record<string, never>, depth, options) => {
     const keys = Object.keys(map)
-    const given = newMap()
-    for (const key of keys) given[key] = give(map[key]!, depth, options)
-    return keys.length ? given : undefined
+    const plain = newMap()
+    for (const key of keys) plain[key] = toPlain(map[key]!, depth, options)
+    return keys.length ? plain : undefined
   }
 }
 

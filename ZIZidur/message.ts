@@ -21,19 +21,19 @@ export interface ConversionOptions {
 
 /** The codec of one message type. `depth` is the number of enclosing messages. */
 export interface Operations {
-  encode(record: Fields, writer: Writer, depth: number): Writer
+  encode(message: Fields, writer: Writer, depth: number): Writer
   decode(reader: Reader, end: number, depth: number): Fields
   fromObject(object: Fields, depth: number): Fields
-  toObject(record: Fields, options: ConversionOptions, depth: number): Fields
+  toObject(message: Fields, options: ConversionOptions, depth: number): Fields
 }
 
-export type RecordClass = new () => Fields
+export type MessageClass = new () => Fields
 
 /** A message type as other types reference it. The indirection lets mutually recursive types be built lazily. */
 export interface MessageType extends Operations {
   path: string
   fields: Field[]
-  readonly record: RecordClass
+  readonly messageClass: MessageClass
 }
 
 /** An enum's numbers by name, plus a non-enumerable reverse mapping. */

@@ -236,7 +236,7 @@ const typeAt = (path: string) =>
 const fromHex = (hex: string) => Buffer.from(hex.replaceAll(' ', ''), 'hex')
 
 for (const [path, bytes, json, written = bytes] of examples)
-  test(`${path}: ${bytes}`, () => {
+  test(`decodes and encodes ${path} with ${Object.keys(json).join(', ') || 'no known field'}`, () => {
     const type = typeAt(path)
     expect(type.decode(fromHex(bytes)).toJSON()).toEqual(json)
     expect(Buffer.from(type.encode(type.fromObject(json)).finish())).toEqual(fromHex(written))

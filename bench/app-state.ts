@@ -11,7 +11,7 @@ import { initAuthCreds } from '../lib/Utils/keys/auth-utils'
 import { addTransactionCapability } from '../lib/Utils/keys/key-store'
 import { makeEventBuffer } from '../lib/Utils/records/event-buffer'
 import { proto } from '../ZIZidur'
-import { longestHold, type Measurement, timeRatio } from './measure'
+import { longestStall, type Measurement, timeRatio } from './measure'
 
 const NAME = 'critical_unblock_low'
 const CONTACTS = 5000
@@ -31,7 +31,7 @@ export default async function measureAppState(): Promise<Measurement[]> {
     () => receive(blob),
     () => bareCryptography(values),
   )
-  return [{ name: 'snapshot of 5,000 contacts', value: ratio, limit: 3 }, await longestHold(() => receive(blob))]
+  return [{ name: 'snapshot of 5,000 contacts', value: ratio, limit: 3 }, await longestStall(() => receive(blob))]
 }
 
 async function receive(blob: Uint8Array): Promise<void> {

@@ -1,14 +1,13 @@
 import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { Service } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
 import { makeSignalRepository } from '../lib/Signal'
 import { addTransactionCapability } from '../lib/Utils/keys/key-store'
 import { useMultiFileAuthState } from '../lib/Utils/keys/use-multi-file-auth-state'
 import type { BinaryNode } from '../lib/WABinary'
-import type { Measurement } from './measure'
+import { type Measurement, monitorStalls } from './measure'
 import {
   connect,
   connectLinked,
@@ -33,19 +32,19 @@ export default async function measureBacklog(): Promise<Measurement[]> {
     const replies = (await service.ask('reply')) as BinaryNode[]
     cpSync(folder, saved, { recursive: true })
 
-    const best = { repository: Infinity, socket: Infinity, held: Infinity }
+    const best = { repository: Infinity, socket: Infinity, stall: Infinity }
     for (let turn = 0; turn < TURNS; turn++) {
       best.repository = Math.min(best.repository, await decryptAll(folder, replies))
       restore()
-      const { elapsed, held } = await receiveAll(folder, replies.length)
+      const { elapsed, stall } = await receiveAll(folder, replies.length)
       best.socket = Math.min(best.socket, elapsed)
-      best.held = Math.min(best.held, held)
+      best.stall = Math.min(best.stall, stall)
       restore()
       await service.ask('repeat')
     }
     return [
       { name: 'receive 5,000 offline messages', value: best.socket / best.repository, limit: 2.3 },
-      { name: 'event loop held by them, in ms', value: best.held, limit: 50 },
+      { name: 'event loop stall by them, in ms', value: best.stall, limit: 50 },
     ]
   } finally {
     service.stop()
@@ -83,13 +82,13 @@ async function decryptAll(folder: string, stanzas: BinaryNode[]): Promise<number
 }
 
 /** Times from the first message stanza to the last `messages.upsert`; that message's receipt is sent by then. */
-async function receiveAll(folder: string, count: number): Promise<{ elapsed: number; held: number }> {
+async function receiveAll(folder: string, count: number): Promise<{ elapsed: number; stall: number }> {
   const { socket, saveCreds } = await connect(folder)
-  const delay = monitorEventLoopDelay({ resolution: 1 })
   let start = 0
+  let stopMonitor!: () => number
   socket.ws.once('CB:message', () => {
     start = performance.now()
-    delay.enable()
+    stopMonitor = monitorStalls()
   })
   let heard = 0
   await new Promise<void>(done => {
@@ -99,10 +98,10 @@ async function receiveAll(folder: string, count: number): Promise<{ elapsed: num
     })
   })
   const elapsed = performance.now() - start
-  delay.disable()
+  const stall = stopMonitor()
   await socket.end()
   await saveCreds()
-  return { elapsed, held: delay.max / 1e6 }
+  return { elapsed, stall }
 }
 
 export function setUpService(service: Service): ServiceCommands {
@@ -124,7 +123,7 @@ export function setUpService(service: Service): ServiceCommands {
           await guest.write(host, { conversation: 'With pleasure! Shall we bring something?' })
       }
       device.activate()
-      replies = device.backlog.filter(({ tag }) => tag === 'message')
+      replies = device.offlineQueue.filter(({ tag }) => tag === 'message')
       return replies
     },
     repeat() {

@@ -7,7 +7,7 @@ import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:time
 import { startRuntimeProcess } from '../dev/runtime-process'
 import { type Service, startService } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
-import type { PlayedDevice } from '../dev/service/played-device'
+import type { SimulatedDevice } from '../dev/service/simulated-device'
 import type { BinaryNode } from '../lib/WABinary'
 import { proto } from '../ZIZidur'
 import { type Measurement, memoryOf } from './measure'
@@ -93,7 +93,7 @@ async function growthUnder(flood: Flood): Promise<number> {
 
 /** Sends as fast as the connection allows. Resolves when the runtime has read everything. */
 async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevice): Promise<void> {
-  const stranger = service.addAccount({ phone: STRANGER }).devices.get(0) as PlayedDevice
+  const stranger = service.addAccount({ phone: STRANGER }).devices.get(0) as SimulatedDevice
   const link = service.connection!
   for await (const stanza of stanzas(content => stranger.encrypt(content, host))) {
     link.send(stanza)

@@ -6,7 +6,7 @@ import { processMessage } from '../lib/Utils/processing/process-message'
 import { scriptedContext } from '../lib/Utils/processing/test-context'
 import { makeEventBuffer } from '../lib/Utils/records/event-buffer'
 import { proto } from '../ZIZidur'
-import { longestHold, type Measurement, timeRatio } from './measure'
+import { longestStall, type Measurement, timeRatio } from './measure'
 
 const TURNS = 15
 
@@ -29,7 +29,7 @@ export default async function measureHistory(): Promise<Measurement[]> {
       collectGarbage,
     )
     measurements.push({ name: `10,000 messages in ${name}`, value: ratio, limit: 3 })
-    measurements.push(await longestHold(() => receive(chunk)))
+    measurements.push(await longestStall(() => receive(chunk)))
   }
   return measurements
 }

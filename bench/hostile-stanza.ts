@@ -2,17 +2,16 @@ import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Service } from '../dev/service'
 import type { ClientDevice } from '../dev/service/client-device'
-import type { PlayedDevice } from '../dev/service/played-device'
+import type { SimulatedDevice } from '../dev/service/simulated-device'
 import type { BinaryNode, WASocket } from '../lib'
 import { keyhelper, SenderChainKey, SenderKeyDistributionMessage, SenderKeyMessage } from '../lib/Signal/Group'
 import { MAC_LENGTH, writeSignalMessage } from '../lib/Signal/Session/messages'
 import { aesEncrypWithIV, Curve, generateSignalPubKey } from '../lib/Utils/common/crypto'
 import { encodeWAMessage } from '../lib/Utils/records/message-plaintext'
-import type { Measurement } from './measure'
+import { type Measurement, monitorStalls } from './measure'
 import { connectLinked, type ServiceCommands, type ServiceProcess, startServiceProcess } from './service-process'
 
 const GUESTS = 20
@@ -20,7 +19,7 @@ const SESSIONS = 21
 const CHILDREN = 20
 /** The most skipped messages in a chain that a receiver accepts. */
 const GAP = 2000
-const STANZAS_A_SECOND = 10
+const STANZAS_PER_SECOND = 10
 const TURNS = 3
 const TURN_MS = 1500
 
@@ -36,7 +35,7 @@ export default async function measureHostileStanza(): Promise<Measurement[]> {
     const { socket, saveCreds } = await connectLinked(join(place, 'auth'), service)
     const guests = (await service.ask('guests')) as string[]
     await service.ask('beginSessions')
-    await textsASecond(socket, guests)
+    await textsPerSecond(socket, guests)
 
     const measurements: Measurement[] = []
     for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, service)))
@@ -56,31 +55,29 @@ async function measureAttack(
   guests: string[],
   service: ServiceProcess,
 ): Promise<Measurement[]> {
-  const best = { calm: 0, disturbed: 0, held: Infinity }
+  const best = { baseline: 0, underAttack: 0, stall: Infinity }
   // Warm-up: fills the stranger's key store rows, so that every turn does the same work
   await service.ask('attack', attack)
   await sleep(1000)
-  await service.ask('relent')
+  await service.ask('stopAttack')
 
   for (let turn = 0; turn < TURNS; turn++) {
-    best.calm = Math.max(best.calm, await textsASecond(socket, guests))
-    const delay = monitorEventLoopDelay({ resolution: 1 })
-    delay.enable()
+    best.baseline = Math.max(best.baseline, await textsPerSecond(socket, guests))
+    const stopMonitor = monitorStalls()
     await service.ask('attack', attack)
-    best.disturbed = Math.max(best.disturbed, await textsASecond(socket, guests))
-    await service.ask('relent')
-    delay.disable()
-    best.held = Math.min(best.held, delay.max / 1e6)
+    best.underAttack = Math.max(best.underAttack, await textsPerSecond(socket, guests))
+    await service.ask('stopAttack')
+    best.stall = Math.min(best.stall, stopMonitor())
   }
   // Group gaps give ratios of up to 2.4 on a quiet machine
   const limit = attack === 'group gaps' ? 3 : 2
   return [
-    { name: `${attack}: batch slowed by`, value: best.calm / best.disturbed, limit },
-    { name: `${attack}: loop held, in ms`, value: best.held, limit: 50 },
+    { name: `${attack}: batch slowed by`, value: best.baseline / best.underAttack, limit },
+    { name: `${attack}: event loop stall, in ms`, value: best.stall, limit: 50 },
   ]
 }
 
-async function textsASecond(socket: WASocket, guests: string[]): Promise<number> {
+async function textsPerSecond(socket: WASocket, guests: string[]): Promise<number> {
   const start = performance.now()
   let sent = 0
   for (; performance.now() - start < TURN_MS; sent += guests.length) {
@@ -118,9 +115,9 @@ export function setUpService(service: Service): ServiceCommands {
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
   // Otherwise the service would be busy decrypting for them
-  for (const account of [host, ...guests]) account.switchOff()
+  for (const account of [host, ...guests]) account.pauseDevices()
   const stranger = service.addAccount({ phone: '491720000000' })
-  const phone = stranger.devices.get(0) as PlayedDevice
+  const phone = stranger.devices.get(0) as SimulatedDevice
   const group = service.addGroup({ subject: 'Strangers', members: [stranger, host] }).jid
   const forgeries = Array.from({ length: CHILDREN }, forgery)
   const groupGap = makeGroupGap()
@@ -173,9 +170,9 @@ export function setUpService(service: Service): ServiceCommands {
     attack(attack) {
       timer = setInterval(() => {
         attacking = attacking.then(attacks[attack as Attack])
-      }, 1000 / STANZAS_A_SECOND)
+      }, 1000 / STANZAS_PER_SECOND)
     },
-    async relent() {
+    async stopAttack() {
       clearInterval(timer)
       await attacking
       await catchUp()

@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url'
 import findPhoneNode from '../dev/phone-node'
 import type { Measurement } from './measure'
 
-const notSubjects = ['index.ts', 'measure.ts', 'party.ts', 'watch.ts']
+const notSubjects = ['index.ts', 'measure.ts', 'service-process.ts', 'watch.ts']
 /** Ends a subject that hangs, whatever it waits for. The slowest takes under two minutes. */
 const TIME_LIMIT_MS = 5 * 60_000
 /** Tells a child process to run its subject itself. */

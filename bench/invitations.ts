@@ -34,7 +34,7 @@ export default async function measureInvitations(): Promise<Measurement[]> {
 }
 
 /**
- * Each text goes to two devices of the guest and two of the host. It is held against what it can't avoid: encrypting
+ * Each text goes to two devices of the guest and two of the host. It is compared with what it can't avoid: encrypting
  * four messages and writing four sessions; at first contact, twelve row writes and two sessions' curve operations.
  */
 async function measureTexts(folder: string, service: ServiceProcess): Promise<Measurement[]> {
@@ -103,17 +103,17 @@ function bareEncryption(): void {
 
 /** Each batch comes from a newly paired device. The event loop's best counts, since other processes interfere. */
 async function measurePictures(place: string, service: ServiceProcess): Promise<Measurement[]> {
-  let [failed, taken, held] = [0, 0, Number.POSITIVE_INFINITY]
+  let [failed, taken, stall] = [0, 0, Number.POSITIVE_INFINITY]
   for (let turn = 0; turn < PICTURE_TURNS; turn++) {
     const batch = await sendPictures(join(place, `phone-${turn}`), service)
     failed += batch.failed
     taken = Math.max(taken, batch.taken)
-    held = Math.min(held, batch.held)
+    stall = Math.min(stall, batch.stall)
   }
   return [
     { name: `pictures that were not sent, of ${PICTURE_TURNS * GUESTS}`, value: failed, limit: 0 },
     { name: 'MB that they take beyond the first', value: taken, limit: 45 },
-    { name: 'event loop held by them, in ms', value: held, limit: 50 },
+    { name: 'event loop stall by them, in ms', value: stall, limit: 50 },
   ]
 }
 
@@ -139,8 +139,8 @@ async function sendPictures(place: string, service: ServiceProcess) {
     const results = collect(runtime, 'send-result', guests.length)
     for (const guest of guests) invite(guest)
     const failed = (await results).filter(({ ok }) => !ok)
-    const { held, resident } = await takePeaks(runtime)
-    return { failed: failed.length, taken: resident - before.resident, held }
+    const { stall, resident } = await takePeaks(runtime)
+    return { failed: failed.length, taken: resident - before.resident, stall }
   } finally {
     await runtime.kill()
   }
@@ -173,14 +173,14 @@ export function setUpService(service: Service): ServiceCommands {
     service.addAccount({ phone: `${491710000000 + at}`, devices: 2 }),
   )
   // They decrypt only after all invitations are sent, so that this does not slow the service down
-  const switchOn = [host, ...guests].map(account => account.switchOff())
+  const resumeAll = [host, ...guests].map(account => account.pauseDevices())
 
   return {
     scan: async qr => void (await host.scan(qr)),
     guests: () => guests.map(({ pn }) => pn),
     /** Every device reads two texts and the pictures. */
     async checkReadings() {
-      for (const wake of switchOn) wake()
+      for (const resume of resumeAll) resume()
       for (const guest of guests) await guest.untilRead(2 * (2 + PICTURE_TURNS))
       const unreadable = [host, ...guests].flatMap(account => account.unreadable)
       if (unreadable.length) throw new Error(`${unreadable.length} invitations could not be read`)

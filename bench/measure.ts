@@ -43,25 +43,33 @@ async function timeOf(work: Work): Promise<number> {
 export const memoryOf = (pid: number | undefined, field: 'VmRSS' | 'VmHWM'): number =>
   Number(new RegExp(`${field}:\\s+(\\d+)`).exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) * 1024
 
-const LONGEST_HOLD_MS = 50
+/**
+ * Monitors the event loop until the returned function is called, which returns the longest stall in milliseconds.
+ * `monitorEventLoopDelay` misses a stall that begins before its first tick or ends after its last one.
+ */
+export function monitorStalls(): () => number {
+  let longest = 0
+  let last = performance.now()
+  const tick = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+  }
+  const timer = setInterval(tick, 1)
+  return () => {
+    clearInterval(timer)
+    tick()
+    return longest
+  }
+}
 
 /** The longest event loop stall during `work`. The best of several runs counts, since other processes interfere. */
-export async function longestHold(work: () => Promise<void>, turns = 15): Promise<Measurement> {
+export async function longestStall(work: () => Promise<void>, turns = 15): Promise<Measurement> {
   let best = Number.POSITIVE_INFINITY
   for (let turn = 0; turn < turns; turn++) {
-    let longest = 0
-    let last = performance.now()
-    const tick = () => {
-      const now = performance.now()
-      longest = Math.max(longest, now - last)
-      last = now
-      next = setImmediate(tick)
-    }
-    let next = setImmediate(tick)
+    const stopMonitor = monitorStalls()
     await work()
-    longest = Math.max(longest, performance.now() - last)
-    clearImmediate(next)
-    best = Math.min(best, longest)
+    best = Math.min(best, stopMonitor())
   }
-  return { name: `longest hold of the event loop, of ${LONGEST_HOLD_MS} ms`, value: best / LONGEST_HOLD_MS, limit: 1 }
+  return { name: 'longest event loop stall, in ms', value: best, limit: 50 }
 }

@@ -28,7 +28,7 @@ export default async function measurePhoto(): Promise<Measurement[]> {
     const { ok, error } = await runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', imageBase64 })
     if (!ok) throw new Error(`the photo was not sent: ${error}`)
     await sleep(10_000)
-    const { held } = await takePeaks(runtime)
+    const { stall } = await takePeaks(runtime)
     const after = await takePeaks(runtime)
 
     const [reading] = await guest.untilRead(1)
@@ -36,7 +36,7 @@ export default async function measurePhoto(): Promise<Measurement[]> {
     const missing = [jpegThumbnail?.length, width === WIDTH && height === HEIGHT].filter(arrived => !arrived)
     return [
       { name: 'missing, of thumbnail and size', value: missing.length, limit: 0 },
-      { name: 'event loop held, in ms', value: held, limit: 100 },
+      { name: 'event loop stall, in ms', value: stall, limit: 100 },
       { name: 'MB more than before, 10 s later', value: after.resident - before.resident, limit: 60 },
     ]
   } finally {

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { serialize } from 'node:v8'
 import { build } from 'esbuild'
 import { proto } from '../ZIZidur'
-import { generateModule, loadGeneratedModule } from '../ZIZidur/test-second-opinion'
+import { generateModule, loadGeneratedModule } from '../ZIZidur/test-static-codec'
 import { type Measurement, timeRatio } from './measure'
 
 /** Our codec against static code generated from the same schema. */

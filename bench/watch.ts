@@ -7,28 +7,32 @@ import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process
 export function startWatchedRuntime(place: string, environment: Record<string, string>): RuntimeProcess {
   execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   mkdirSync(place, { recursive: true })
-  const watch = join(place, 'watch.cjs')
-  writeFileSync(watch, WATCH)
-  return startRuntimeProcess(place, { ...environment, NODE_OPTIONS: `--require ${watch}` })
+  const preload = join(place, 'preload.cjs')
+  writeFileSync(preload, PRELOAD)
+  return startRuntimeProcess(place, { ...environment, NODE_OPTIONS: `--require ${preload}` })
 }
 
 /** Preloaded into the runtime. On SIGUSR2 it prints the peak RSS and the longest event loop stall, and resets both. */
-const WATCH = `
-  const delay = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  let resident = 0
-  const look = () => { resident = Math.max(resident, process.memoryUsage.rss()) }
-  setInterval(look, 10).unref()
+const PRELOAD = `
+  let [stall, resident, last] = [0, 0, performance.now()]
+  const tick = () => {
+    const now = performance.now()
+    stall = Math.max(stall, now - last)
+    last = now
+  }
+  const sampleMemory = () => { resident = Math.max(resident, process.memoryUsage.rss()) }
+  setInterval(tick, 1).unref()
+  setInterval(sampleMemory, 10).unref()
   process.on('SIGUSR2', () => {
-    look()
-    console.log(JSON.stringify({ name: 'peaks', payload: { held: delay.max / 1e6, resident: resident / 1e6 } }))
-    delay.reset()
-    resident = 0
+    tick()
+    sampleMemory()
+    console.log(JSON.stringify({ name: 'peaks', payload: { stall, resident: resident / 1e6 } }))
+    stall = resident = 0
   })
 `
 
-export async function takePeaks(runtime: RuntimeProcess): Promise<{ held: number; resident: number }> {
+export async function takePeaks(runtime: RuntimeProcess): Promise<{ stall: number; resident: number }> {
   const answer = runtime.event('peaks')
   runtime.child.kill('SIGUSR2')
-  return (await answer) as { held: number; resident: number }
+  return (await answer) as { stall: number; resident: number }
 }

@@ -1,7 +1,7 @@
 import { PNG } from 'pngjs'
+import { printStep } from './demo-output'
 import type { Payload, RuntimeProcess } from './runtime-process'
 import type { Service } from './service'
-import { tell } from './story'
 
 const EVENT = 'Anna and Levi are getting married'
 
@@ -13,15 +13,17 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   )
 
   await runtime.event('boot')
-  tell('The host pairs: the phone scans the QR code.')
+  printStep('The host pairs: the phone scans the QR code.')
   const shown = runtime.event('connection-update', 'qr')
   const ready = runtime.event('ready')
   runtime.command('start')
   await host.scan((await shown).qrDataUrl as string)
-  tell('Paired. As after every pairing, the service closes the link (515, restart required) and the runtime logs in.')
+  printStep(
+    'Paired. As after every pairing, the service closes the link (515, restart required) and the runtime logs in.',
+  )
   await ready
 
-  tell('Which of these numbers have an account?')
+  printStep('Which of these numbers have an account?')
   await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
 
   /** Throws on failure, since `untilRead` below would otherwise wait for ever. */
@@ -29,7 +31,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
     const { ok, error } = await runtime.ask(name, payload)
     if (!ok) throw new Error(`${name} failed: ${error}`)
   }
-  tell('Each guest is invited by text, then by picture. "ok" means that the service has acknowledged it.')
+  printStep('Each guest is invited by text, then by picture. "ok" means that the service has acknowledged it.')
   for (const { phone, name } of guests) await invite('sendText', { phone, text: `Dear ${name}, ${EVENT}!` })
   await runtime.ask('setImage', { imageBase64: invitationCard().toString('base64'), mimeType: 'image/png' })
   await Promise.all(guests.map(({ phone }) => invite('sendImage', { phone, text: EVENT, useCachedImage: true })))
@@ -37,7 +39,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   for (const guest of guests) {
     // Two messages on two devices each.
     const readings = await guest.untilRead(4)
-    tell(`${guest.name} received:`)
+    printStep(`${guest.name} received:`)
     for (const { device, message, media } of readings) {
       const { extendedTextMessage: text, imageMessage: image } = message
       const picture = image && `a picture of ${media?.length} bytes, "${image.caption}"`

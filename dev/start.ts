@@ -5,9 +5,9 @@
 import { rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { inviteGuests } from './demo'
+import { showAbridged, showEngineLog } from './demo-output'
 import { startRuntimeProcess } from './runtime-process'
 import { startService } from './service'
-import { showAbridged, showEngineLog } from './story'
 
 const home = process.env.ZODADEZ_HOME || resolve(import.meta.dirname, '../.home')
 const service = process.env.ZODADEZ_CHAT_URL ? undefined : await startService()

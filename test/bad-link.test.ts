@@ -30,28 +30,28 @@ afterEach(async () => {
 const newGuests = (count: number) =>
   Array.from({ length: count }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
 
-/** Orders over a connection that loses the stanzas, or only their acks, and drops after `swallowed` of them. */
-async function onDyingLink(swallowed: number, lost: boolean, order: () => Promise<Payload>[]) {
-  const mend = service.silence('message', { lost })
-  const allSwallowed = service.hasReceived('message', service.received('message').length + swallowed)
+/** Orders over a connection that loses the stanzas, or only their acks, and drops after `count` of them. */
+async function onFailingConnection(count: number, lost: boolean, order: () => Promise<Payload>[]) {
+  const endFault = service.silence('message', { lost })
+  const allArrived = service.hasReceived('message', service.received('message').length + count)
   const replies = Promise.all(order())
-  await allSwallowed
+  await allArrived
   const reconnected = runtime.event('ready')
   service.connection?.cut()
-  mend()
+  endFault()
   return { replies: await replies, reconnected }
 }
 
 it.each([
   ['stanzas', true],
   ['acks', false],
-])('a link swallows %s and is cut: ordered again, every guest has one invitation under one id', async (_, lost) => {
+])('a connection loses %s and drops: repeated orders reach each guest under one message id', async (_, lost) => {
   const guests = newGuests(40)
   const imageBase64 = PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')
   const inviteAll = () =>
     guests.map(({ phone }, at) => runtime.ask(at % 2 ? 'sendImage' : 'sendText', { phone, text: 'Come!', imageBase64 }))
 
-  const { replies, reconnected } = await onDyingLink(20, lost, inviteAll)
+  const { replies, reconnected } = await onFailingConnection(20, lost, inviteAll)
   expect(replies.map(({ error }) => error)).toEqual(
     guests.map((_, at) => (at < 20 ? NOT_CONFIRMED : 'Connection Closed')),
   )
@@ -66,10 +66,10 @@ it.each([
   expect([host, ...guests].flatMap(({ unreadable }) => unreadable)).toEqual([])
 })
 
-it('receipts on the next socket confirm an invitation after all, and a retry receipt gets its content', async () => {
+it('a receipt on the next connection confirms an invitation without an ack; a retry receipt resends it', async () => {
   const [anna, levi] = newGuests(2) as [Account, Account]
   const inviteBoth = () => [anna, levi].map(({ phone }) => runtime.ask('sendText', { phone, text: 'Come!' }))
-  const { replies, reconnected } = await onDyingLink(2, false, inviteBoth)
+  const { replies, reconnected } = await onFailingConnection(2, false, inviteBoth)
   expect(replies.map(({ error }) => error)).toEqual([NOT_CONFIRMED, NOT_CONFIRMED])
 
   const [[forAnna], [forLevi]] = await Promise.all([anna.untilRead(1), levi.untilRead(1)])

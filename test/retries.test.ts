@@ -16,7 +16,7 @@ vi.mock('../app/host', () => ({
 }))
 
 /** Advances the clocks. This reaches the runtime because it runs in the test's process. */
-function letPass(ms: number): void {
+function advanceClocks(ms: number): void {
   for (const clock of [Date, performance]) {
     const now = clock.now.bind(clock)
     vi.spyOn(clock, 'now').mockImplementation(() => now() + ms)
@@ -29,12 +29,12 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
   const { channel, sent, say } = scriptedChannel()
   startRuntime(channel, join(place, 'app', 'runtime'))
-  const said = (wanted: object) =>
+  const untilSent = (wanted: object) =>
     eventually(() => {
       const message = sent.find(({ payload }) =>
         Object.entries(wanted).every(([name, value]) => payload[name] === value),
       )
-      if (!message) throw new Error(`not said yet: ${JSON.stringify(wanted)}`)
+      if (!message) throw new Error(`not sent yet: ${JSON.stringify(wanted)}`)
       return message.payload
     })
 
@@ -42,35 +42,35 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const guest = service.addAccount({ phone: '972500000001', devices: 2 })
   const stranger = service.addAccount({ phone: '972500000002' })
   say('start')
-  const { qrDataUrl } = await said({ state: 'qr' })
+  const { qrDataUrl } = await untilSent({ state: 'qr' })
   const linked = await host.scan(qrDataUrl as string)
-  await said({ state: 'connected' })
+  await untilSent({ state: 'connected' })
 
   // The guest's devices establish sessions with the host, then lose them
   say('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
   await guest.untilRead(2)
   for (const device of [0, 1]) guest.loseSessions(device)
   say('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
-  const { messageId } = await said({ requestId: 2 })
+  const { messageId } = await untilSent({ requestId: 2 })
   await eventually(() => expect(guest.unreadable.map(({ id }) => id)).toEqual([messageId, messageId]))
 
   const id = messageId as string
   const hostByPhoneNumber = `${host.phone}:${linked.number}@s.whatsapp.net`
   const hostByLid = host.lid!.replace('@', `:${linked.number}@`)
   const readings = () => guest.read.filter(reading => reading.id === id).map(({ device }) => device)
-  async function asks(device: number, from: string, options?: RetryOptions) {
+  async function askForRetry(device: number, from: string, options?: RetryOptions) {
     const before = readings().filter(reader => reader === device).length
     guest.askAgain({ device, id, from }, options)
     await eventually(() => expect(readings().filter(reader => reader === device)).toHaveLength(before + 1))
   }
-  await asks(1, hostByPhoneNumber)
-  await asks(0, hostByPhoneNumber)
-  await asks(0, hostByLid)
-  await asks(1, hostByLid)
-  letPass(600_000)
-  await asks(0, hostByPhoneNumber, { count: 2, withKeys: true })
-  await asks(1, hostByPhoneNumber, { count: 2 })
-  await asks(1, hostByLid, { count: 3, withKeys: true })
+  await askForRetry(1, hostByPhoneNumber)
+  await askForRetry(0, hostByPhoneNumber)
+  await askForRetry(0, hostByLid)
+  await askForRetry(1, hostByLid)
+  advanceClocks(600_000)
+  await askForRetry(0, hostByPhoneNumber, { count: 2, withKeys: true })
+  await askForRetry(1, hostByPhoneNumber, { count: 2 })
+  await askForRetry(1, hostByLid, { count: 3, withKeys: true })
 
   const sentSoFar = service.received('message').length
   const reply = await guest.write(host, { conversation: 'We will come' })
@@ -84,7 +84,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   expect(service.received('message')).toHaveLength(sentSoFar)
 
   say('stop')
-  await said({ ok: true })
+  await untilSent({ ok: true })
   expect(service.complaints).toEqual([])
   await service.stop()
   rmSync(place, { recursive: true })

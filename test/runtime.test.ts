@@ -87,7 +87,7 @@ it('invites while its initial sync waits for the snapshots', async () => {
   expect(service.complaints).toEqual([])
 })
 
-it('asks for no app state while the labels are unset', async () => {
+it('requests no app state while its HKDF labels are not configured', async () => {
   await runtime.kill()
   const unset = { ZODADEZ_APP_STATE_KEYS_LABEL: '', ZODADEZ_APP_STATE_HASH_LABEL: '' }
   runtime = startRuntimeProcess(place, { ...service.environment, ...unset })
@@ -98,7 +98,7 @@ it('asks for no app state while the labels are unset', async () => {
   expect(service.received(SYNC)).toEqual([])
 })
 
-it('gets the history that a login has missed at the next one, and with it the tokens that its guests demand', async () => {
+it('fetches missed history at the next login, and invites with the contact tokens in it', async () => {
   const anna = service.addAccount({ phone: '972501234567' })
   const dan = service.addAccount({ phone: '972500000001' })
   dan.requiresToken = true

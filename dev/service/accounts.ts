@@ -4,14 +4,14 @@ import { USER_SERVER } from '../../lib/Defaults/settings'
 import { type BinaryNode, jidDecode, jidEncode } from '../../lib/WABinary'
 import type { proto } from '../../ZIZidur'
 import { createAppState } from './app-state'
-import { Arrivals } from './arrivals'
+import { AwaitableList } from './awaitable-list'
 import { ClientDevice } from './client-device'
-import { sealForDevice, vouchForDevice } from './device-identity'
+import { addIdentityHmac, signDeviceDetails } from './device-identity'
 import type { Chat, Device, Owner, Received } from './devices'
-import { type DeviceNetwork, type Failure, PlayedDevice, type Reading } from './played-device'
-import { readPairingCode } from './qr-code'
+import { agreeByCode, type CodeExchange } from './pairing-code'
+import { readQrCode } from './qr-code'
 import { type RetryOptions, retryReceipt } from './retry-receipts'
-import { agreeByCode, type CodeExchange } from './typed-code'
+import { type DeviceNetwork, type Failure, type Reading, SimulatedDevice } from './simulated-device'
 
 export interface AccountOptions {
   /** International form, digits only. */
@@ -26,7 +26,7 @@ export interface AccountOptions {
 /** An unpaired client, waiting for a phone to scan its QR code. */
 export interface PairingOffer {
   /** Resolves once the device has answered with its own signature. */
-  accept(account: Account, keyIndex: number, sealedIdentity: Uint8Array): Promise<ClientDevice>
+  accept(account: Account, keyIndex: number, identityWithHmac: Uint8Array): Promise<ClientDevice>
 }
 /** An unpaired client that shows a pairing code, waiting for its owner to type it on the phone. */
 export interface CodeOffer extends PairingOffer, CodeExchange {
@@ -59,10 +59,10 @@ export class Account implements Owner, Chat {
   readonly catalog = new Map<string, BinaryNode>()
   /** Chat settings, contacts and labels. */
   readonly appState = createAppState({
-    tell: protocolMessage => this.write(this, { protocolMessage }, { category: 'peer' }),
+    sendPeerMessage: protocolMessage => this.write(this, { protocolMessage }, { category: 'peer' }),
     notify: (attrs, content) => this.notify({ from: USER_SERVER, ...attrs }, content),
   })
-  readonly #reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
+  readonly #reports = { read: new AwaitableList<Reading>(), unreadable: new AwaitableList<Failure>() }
   readonly #network: Network
   readonly #phoneKey: PrivateKey
 
@@ -72,11 +72,11 @@ export class Account implements Owner, Chat {
     this.pn = jidEncode(phone, USER_SERVER)
     this.lid = lid === null ? undefined : jidEncode(lid ?? `7${phone.padStart(14, '0')}`, 'lid')
     this.#network = network
-    const phoneDevice = new PlayedDevice(this, 0, this.#reports, network)
+    const phoneDevice = new SimulatedDevice(this, 0, this.#reports, network)
     this.#phoneKey = phoneDevice.signal.identity.privateKey
     this.devices.set(0, phoneDevice)
     for (let number = 1; number < devices; number++) {
-      this.devices.set(number, new PlayedDevice(this, number, this.#reports, network, this.#phoneKey))
+      this.devices.set(number, new SimulatedDevice(this, number, this.#reports, network, this.#phoneKey))
     }
   }
 
@@ -97,12 +97,12 @@ export class Account implements Owner, Chat {
   }
   /** Waits until `count` messages have been decrypted, summed over all devices. */
   untilRead(count: number): Promise<Reading[]> {
-    return this.#reports.read.reach(count)
+    return this.#reports.read.untilCount(count)
   }
 
   /** Pairs a new device by its QR code, given as a PNG data URL or as the decoded string. */
   async scan(pictureOrText: string): Promise<ClientDevice> {
-    const { ref, identityKey, secret } = readPairingCode(pictureOrText)
+    const { ref, identityKey, secret } = readQrCode(pictureOrText)
     const offer = this.#network.offers.get(ref)
     if (!offer) throw new Error('this code is not, or no longer, valid')
     return this.#link(offer, identityKey, secret)
@@ -117,8 +117,8 @@ export class Account implements Owner, Chat {
 
   #link(offer: PairingOffer, identityKey: Uint8Array, secret: Uint8Array): Promise<ClientDevice> {
     const keyIndex = 1 + Math.max(...this.devices.keys())
-    const identity = vouchForDevice(this.#phoneKey, identityKey, keyIndex)
-    return offer.accept(this, keyIndex, sealForDevice(identity, secret))
+    const identity = signDeviceDetails(this.#phoneKey, identityKey, keyIndex)
+    return offer.accept(this, keyIndex, addIdentityHmac(identity, secret))
   }
 
   /** Removes a linked device. A connected client gets a 401 stream error. */
@@ -126,7 +126,7 @@ export class Account implements Owner, Chat {
     const device = this.devices.get(number)
     this.devices.delete(number)
     if (device instanceof ClientDevice) {
-      device.link?.streamError({ code: 401, reason: 'conflict', type: 'device_removed' })
+      device.connection?.streamError({ code: 401, reason: 'conflict', type: 'device_removed' })
     }
   }
 
@@ -139,7 +139,7 @@ export class Account implements Owner, Chat {
     message: proto.Message,
     { device = 0, id = newMessageId(), category }: { device?: number; id?: string; category?: 'peer' } = {},
   ): Promise<string> {
-    const author = this.#played(device)
+    const author = this.#simulated(device)
     const readers = to.readers.filter(device => device !== author)
     const stanza = await author.compose(message, id, to.jid, readers)
     this.#network.send({ ...stanza, attrs: { ...stanza.attrs, category } }, author)
@@ -157,23 +157,23 @@ export class Account implements Owner, Chat {
 
   /** Sends a retry receipt for a message. */
   askAgain(message: Received, options: RetryOptions = {}): void {
-    const device = this.#played(message.device)
+    const device = this.#simulated(message.device)
     this.#network.send(retryReceipt(message, device.takeKeyBundle(), options), device)
   }
 
   /** Drops a device's Signal sessions, as on a restored phone. */
   loseSessions(device = 0): void {
-    this.#played(device).signal.forgetSessions()
+    this.#simulated(device).signal.forgetSessions()
   }
 
   /** Pauses the simulated devices. They process what has arrived meanwhile once the returned function is called. */
-  switchOff(): () => void {
-    let switchOn = () => {}
-    const on = new Promise<void>(resolve => {
-      switchOn = resolve
+  pauseDevices(): () => void {
+    let resume = () => {}
+    const resumed = new Promise<void>(resolve => {
+      resume = resolve
     })
-    for (const device of this.devices.values()) if (device instanceof PlayedDevice) device.rest(on)
-    return switchOn
+    for (const device of this.devices.values()) if (device instanceof SimulatedDevice) device.pauseUntil(resumed)
+    return resume
   }
 
   /** Sends a notification stanza to this account's clients. */
@@ -186,16 +186,16 @@ export class Account implements Owner, Chat {
     }
   }
 
-  #played(number: number): PlayedDevice {
+  #simulated(number: number): SimulatedDevice {
     const device = this.devices.get(number)
-    if (device instanceof PlayedDevice) return device
-    throw new Error(`the service does not play device ${number} of ${this.name}`)
+    if (device instanceof SimulatedDevice) return device
+    throw new Error(`the service does not simulate device ${number} of ${this.name}`)
   }
 
   /** Sends a call offer to a user's devices. Returns a function that terminates the call unanswered. */
   call(to: Chat, { isVideo = false } = {}): () => void {
     const id = randomBytes(16).toString('hex').toUpperCase()
-    const say = (tag: string, attrs: BinaryNode['attrs'], content?: BinaryNode[]) =>
+    const sendCall = (tag: string, attrs: BinaryNode['attrs'], content?: BinaryNode[]) =>
       this.#network.send(
         {
           tag: 'call',
@@ -204,8 +204,8 @@ export class Account implements Owner, Chat {
         },
         this.devices.get(0)!,
       )
-    say('offer', {}, isVideo ? [{ tag: 'video', attrs: {} }] : undefined)
-    return () => say('terminate', { reason: 'timeout' })
+    sendCall('offer', {}, isVideo ? [{ tag: 'video', attrs: {} }] : undefined)
+    return () => sendCall('terminate', { reason: 'timeout' })
   }
 }
 

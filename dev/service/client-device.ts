@@ -1,5 +1,5 @@
 import type { BinaryNode } from '../../lib/WABinary'
-import type { Device, ErrorReply, KeyBundle, Link, Owner, PublicPreKey } from './devices'
+import type { Device, DeviceConnection, ErrorReply, KeyBundle, Owner, PublicPreKey } from './devices'
 
 /** A linked device that is a real client, the engine under test, rather than a simulated one. */
 export class ClientDevice implements Device {
@@ -7,10 +7,10 @@ export class ClientDevice implements Device {
   preKeys: PublicPreKey[] = []
   keyError?: ErrorReply
   /** Its connection while it is logged in. */
-  link?: Link
+  connection?: DeviceConnection
   /** Whether it has left passive mode, so that stanzas are delivered at once. */
   active = false
-  backlog: BinaryNode[] = []
+  offlineQueue: BinaryNode[] = []
   readonly #unacknowledged = new Map<string, BinaryNode>()
 
   constructor(
@@ -28,20 +28,20 @@ export class ClientDevice implements Device {
 
   /** A stanza that is not acked goes into the offline queue of the next login. */
   deliver(stanza: BinaryNode): void {
-    this.#unacknowledged.set(slotOf(stanza.tag, stanza.attrs.id, stanza.attrs.from), stanza)
-    if (this.active) this.link?.send(stanza)
+    this.#unacknowledged.set(keyOf(stanza.tag, stanza.attrs.id, stanza.attrs.from), stanza)
+    if (this.active) this.connection?.send(stanza)
   }
 
   /** A receipt also acks its message. A retry receipt does not: a separate ack follows it. */
   acknowledge({ tag, attrs }: BinaryNode): void {
     if (attrs.type === 'retry' && tag === 'receipt') return
-    this.#unacknowledged.delete(slotOf(tag === 'receipt' ? 'message' : attrs.class, attrs.id, attrs.to))
+    this.#unacknowledged.delete(keyOf(tag === 'receipt' ? 'message' : attrs.class, attrs.id, attrs.to))
   }
 
-  /** Leaves passive mode. The unacked stanzas become the offline queue, `backlog`, and are marked as offline. */
+  /** Leaves passive mode. The unacked stanzas become the offline queue, each marked as offline. */
   activate(): void {
     this.active = true
-    this.backlog = [...this.#unacknowledged.values()].map(stanza => ({
+    this.offlineQueue = [...this.#unacknowledged.values()].map(stanza => ({
       ...stanza,
       attrs: { ...stanza.attrs, offline: '1' },
     }))
@@ -49,5 +49,5 @@ export class ClientDevice implements Device {
 }
 
 /** Receipts for one message share its id, so stanzas other than messages are also keyed by sender. */
-const slotOf = (tag: string | undefined, id: string | undefined, from: string | undefined) =>
+const keyOf = (tag: string | undefined, id: string | undefined, from: string | undefined) =>
   tag === 'message' ? `${tag} ${id}` : `${tag} ${id} ${from}`

@@ -4,7 +4,7 @@ import { USER_SERVER } from '../../lib/Defaults/settings'
 import { type BinaryNode, encodeBinaryNode } from '../../lib/WABinary'
 import type { PairingOffer } from './accounts'
 import type { ClientDevice } from './client-device'
-import type { Link } from './devices'
+import type { DeviceConnection } from './devices'
 
 /** Stanzas of at least this many bytes are sent compressed. */
 const COMPRESS_FROM = 1024
@@ -12,12 +12,12 @@ const COMPRESS_FROM = 1024
 const COMPRESSED = Buffer.of(2)
 
 /** A client's connection after the Noise handshake: sends stanzas, closes the stream and injects faults. */
-export class Connection implements Link {
+export class Connection implements DeviceConnection {
   /** Set at login. */
   device?: ClientDevice
   /** Set for a client that connected unpaired. */
   offer?: PairingOffer
-  readonly #asked = new Map<string, (reply: BinaryNode) => void>()
+  readonly #pendingReplies = new Map<string, (reply: BinaryNode) => void>()
   #isSilent = false
 
   constructor(
@@ -45,9 +45,9 @@ export class Connection implements Link {
 
   /** Sends an IQ and waits for the client's reply. */
   ask(request: BinaryNode): Promise<BinaryNode> {
-    const id = `service-${this.#asked.size + 1}`
+    const id = `service-${this.#pendingReplies.size + 1}`
     return new Promise((answered, failed) => {
-      this.#asked.set(id, answered)
+      this.#pendingReplies.set(id, answered)
       this.socket.once('close', () => failed(new Error(`the client left without answering ${id}`)))
       this.send({ ...request, attrs: { from: USER_SERVER, id, ...request.attrs } })
     })
@@ -55,7 +55,7 @@ export class Connection implements Link {
 
   /** Resolves the pending `ask` that this IQ replies to. */
   answer(reply: BinaryNode): void {
-    this.#asked.get(`${reply.attrs.id}`)?.(reply)
+    this.#pendingReplies.get(`${reply.attrs.id}`)?.(reply)
   }
 
   /** Sends a stream error, with a code, a reason such as "conflict" or both, and closes. */

@@ -8,7 +8,7 @@ const ACCOUNT_PREFIX = Buffer.from([6, 0])
 const DEVICE_PREFIX = Buffer.from([6, 1])
 
 /** The account signature: the phone signs a new device's key index and identity key with its own identity key. */
-export function vouchForDevice(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
+export function signDeviceDetails(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
   const details = proto.ADVDeviceIdentity.encode({
     rawId: 1,
     timestamp: Math.floor(Date.now() / 1000),
@@ -26,13 +26,13 @@ export function vouchForDevice(phoneKey: PrivateKey, deviceKey: Uint8Array, keyI
 /** The whole identity of a linked device, signed by the phone and by the device itself. */
 export function signDeviceIdentity(phoneKey: PrivateKey, deviceKey: PrivateKey, keyIndex: number): Uint8Array {
   const publicKey = deviceKey.getPublicKey().getPublicKeyBytes()
-  const identity = vouchForDevice(phoneKey, publicKey, keyIndex)
+  const identity = signDeviceDetails(phoneKey, publicKey, keyIndex)
   const signed = Buffer.concat([DEVICE_PREFIX, identity.details, publicKey, identity.accountSignatureKey])
   return proto.ADVSignedDeviceIdentity.encode({ ...identity, deviceSignature: deviceKey.sign(signed) }).finish()
 }
 
 /** Adds an HMAC under the pairing secret, so that the service can't impersonate the phone. */
-export function sealForDevice(identity: proto.ADVSignedDeviceIdentity, secret: Uint8Array): Uint8Array {
+export function addIdentityHmac(identity: proto.ADVSignedDeviceIdentity, secret: Uint8Array): Uint8Array {
   const details = proto.ADVSignedDeviceIdentity.encode(identity).finish()
   const hmac = createHmac('sha256', secret).update(details).digest()
   return proto.ADVSignedDeviceIdentityHMAC.encode({ details, hmac }).finish()

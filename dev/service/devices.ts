@@ -36,7 +36,7 @@ export interface ErrorReply {
 }
 
 /** The part of a connection that a device uses. */
-export interface Link {
+export interface DeviceConnection {
   send(stanza: BinaryNode): void
   streamError(error: { code?: number; reason?: string; type?: string }): void
 }

@@ -11,7 +11,7 @@ export function nameOf({ tag, attrs, content }: BinaryNode): string {
 }
 
 /** Matches by name or by predicate. Handshake messages are no stanzas, so they match by name only. */
-export type Which = string | ((stanza: BinaryNode) => boolean)
+export type StanzaMatch = string | ((stanza: BinaryNode) => boolean)
 
 export type Fault =
   /** The stanza gets an error reply and is not processed. */
@@ -23,21 +23,21 @@ export type Fault =
 
 /** The active faults. The latest one that matches wins. */
 export function createFaults() {
-  let inForce: { which: Which; fault: Fault; times: number }[] = []
+  let active: { which: StanzaMatch; fault: Fault; times: number }[] = []
 
   return {
     /** Returns a function that removes the fault. */
-    add(which: Which, fault: Fault, times: number): () => void {
+    add(which: StanzaMatch, fault: Fault, times: number): () => void {
       const entry = { which, fault, times }
-      inForce.unshift(entry)
+      active.unshift(entry)
       return () => {
-        inForce = inForce.filter(other => other !== entry)
+        active = active.filter(other => other !== entry)
       }
     },
     /** Returns the fault for this message, if any, and counts it against the fault's `times`. */
-    strike(name: string, stanza?: BinaryNode): Fault | undefined {
-      const isMeant = (which: Which) => (typeof which === 'string' ? which === name : !!stanza && which(stanza))
-      const entry = inForce.find(({ which, times }) => times > 0 && isMeant(which))
+    take(name: string, stanza?: BinaryNode): Fault | undefined {
+      const matches = (which: StanzaMatch) => (typeof which === 'string' ? which === name : !!stanza && which(stanza))
+      const entry = active.find(({ which, times }) => times > 0 && matches(which))
       if (entry) entry.times--
       return entry?.fault
     },

@@ -3,7 +3,7 @@ import type { WebSocket } from 'ws'
 import { CONNECTION_HEADER } from './noise'
 
 /** The client disconnected, or the service dropped it. */
-export class LinkEnded extends Error {}
+export class ConnectionClosed extends Error {}
 
 /** Reads length-prefixed frames, however they are split across WebSocket messages. */
 export function readFrames(socket: WebSocket) {
@@ -13,9 +13,9 @@ export function readFrames(socket: WebSocket) {
   async function take(length: number): Promise<Buffer> {
     while (held.length < length) {
       const { value, done } = await messages.next().catch(cause => {
-        throw new LinkEnded('the link broke', { cause })
+        throw new ConnectionClosed('the connection broke', { cause })
       })
-      if (done) throw new LinkEnded('the link has ended')
+      if (done) throw new ConnectionClosed('the connection has ended')
       held = Buffer.concat([held, value[0]])
     }
     const taken = held.subarray(0, length)

@@ -9,12 +9,12 @@ import type { BinaryNode } from '../../lib/WABinary'
 import type { proto } from '../../ZIZidur'
 import { Account, type AccountOptions, createAccounts } from './accounts'
 import { HASH_LABEL, KEYS_LABEL } from './app-state/ciphers'
-import { Arrivals } from './arrivals'
+import { AwaitableList } from './awaitable-list'
 import { issueCertificates } from './certificates'
 import type { Connection } from './connection'
 import type { Device } from './devices'
-import { createFaults, type Which } from './faults'
-import { LinkEnded } from './frames'
+import { createFaults, type StanzaMatch } from './faults'
+import { ConnectionClosed } from './frames'
 import { createGroups, type Group, type GroupOptions } from './groups'
 import { packHistory } from './history'
 import { createMediaFiles } from './media-files'
@@ -24,13 +24,13 @@ import { routeMessage } from './route-message'
 import { routeCall, routeReceipt } from './route-receipt'
 import { createSelfSigned } from './self-signed'
 import { serveClient } from './serve-client'
+import type { ServiceState } from './state'
 import { trustCertificate } from './trust'
-import type { World } from './world'
 
 export type { Account } from './accounts'
 export type { Connection } from './connection'
 export type { Group } from './groups'
-export type { Reading } from './played-device'
+export type { Reading } from './simulated-device'
 
 export type Service = Awaited<ReturnType<typeof startService>>
 
@@ -44,7 +44,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
   await writeFile(certificatePath, selfSigned.certificate)
 
   const mediaFiles = createMediaFiles()
-  const world: World = {
+  const state: ServiceState = {
     identity,
     wire: {},
     faults: createFaults(),
@@ -55,11 +55,11 @@ export async function startService({ mediaHosts = 2 } = {}) {
     media: await startMediaHosts(mediaFiles.files, mediaHosts, selfSigned),
     mediaFiles,
     connections: new Set(),
-    received: new Arrivals(),
+    received: new AwaitableList(),
     complaints: [],
   }
-  const { faults, received } = world
-  const chat = await startChatServer(world)
+  const { faults, received } = state
+  const chat = await startChatServer(state)
 
   return {
     url: chat.url,
@@ -69,7 +69,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
     environment: {
       ZODADEZ_CHAT_URL: chat.url,
       ZODADEZ_ROOT_KEY: rootKey.toString('hex'),
-      ZODADEZ_MEDIA_HOST: world.media.hosts[0]?.hostname ?? '',
+      ZODADEZ_MEDIA_HOST: state.media.hosts[0]?.hostname ?? '',
       ZODADEZ_APP_STATE_KEYS_LABEL: KEYS_LABEL,
       ZODADEZ_APP_STATE_HASH_LABEL: HASH_LABEL,
       NODE_EXTRA_CA_CERTS: certificatePath,
@@ -78,33 +78,33 @@ export async function startService({ mediaHosts = 2 } = {}) {
     /** Adds a user, whose devices the service simulates. */
     addAccount(options: AccountOptions): Account {
       const account = new Account(options, {
-        offers: world.offers,
+        offers: state.offers,
         openMedia: mediaFiles.open,
-        send: (stanza, sender) => route(stanza, sender, world),
+        send: (stanza, sender) => route(stanza, sender, state),
       })
-      world.accounts.add(account)
+      state.accounts.add(account)
       return account
     },
     /** Adds a group; its first member has created it. */
-    addGroup: (options: GroupOptions): Group => world.groups.add(options),
+    addGroup: (options: GroupOptions): Group => state.groups.add(options),
 
     /** The stanzas of that name (see `nameOf`) that clients have sent; `undefined` for each handshake message. */
     received: (name: string): (BinaryNode | undefined)[] =>
       received.all.filter(item => item.name === name).map(({ stanza }) => stanza),
     /** Waits until clients have sent `count` stanzas of that name, counted since the service started. */
     hasReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
-      (await received.reach(count, item => item.name === name)).map(({ stanza }) => stanza),
+      (await received.untilCount(count, item => item.name === name)).map(({ stanza }) => stanza),
     /** Protocol violations by clients. A test of a correct engine ends with none. */
-    complaints: world.complaints,
+    complaints: state.complaints,
     /** The latest open connection that has completed its handshake. */
     get connection(): Connection | undefined {
-      return [...world.connections].at(-1)
+      return [...state.connections].at(-1)
     },
 
     /** How frames are split and joined on their way to clients. */
-    wire: world.wire,
+    wire: state.wire,
     /** The media hosts, each with its own injectable faults. */
-    media: world.media,
+    media: state.media,
     /** The uploaded files by direct path, encrypted. */
     files: mediaFiles.files,
     /** Builds the history sync notification for a chunk: inline, or with `asFile` as a reference to a media file. */
@@ -115,30 +115,30 @@ export async function startService({ mediaHosts = 2 } = {}) {
 
     // Fault injection. A fault lasts until the returned function is called, or until it has triggered `times` times.
     /** Processes the stanza but never replies; with `lost`, does not process it either. */
-    silence: (which: Which, { lost = false, times = Number.POSITIVE_INFINITY } = {}) =>
+    silence: (which: StanzaMatch, { lost = false, times = Number.POSITIVE_INFINITY } = {}) =>
       faults.add(which, { kind: 'silence', lost }, times),
     /** Replies with an error. */
-    refuse: (which: Which, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
+    refuse: (which: StanzaMatch, code: number, { text = 'refused', times = Number.POSITIVE_INFINITY } = {}) =>
       faults.add(which, { kind: 'refuse', code, text }, times),
     /** Drops the connection instead of replying; with `lost`, without processing the stanza. */
-    cut: (which: Which, { lost = false, times = 1 } = {}) => faults.add(which, { kind: 'cut', lost }, times),
+    cut: (which: StanzaMatch, { lost = false, times = 1 } = {}) => faults.add(which, { kind: 'cut', lost }, times),
 
     async stop(): Promise<void> {
-      await Promise.all([chat.stop(), world.media.stop(), rm(folder, { recursive: true })])
+      await Promise.all([chat.stop(), state.media.stop(), rm(folder, { recursive: true })])
       distrust()
     },
   }
 }
 
 /** Routes a simulated device's stanza to its recipients. */
-function route(stanza: BinaryNode, sender: Device, world: World): void {
-  if (stanza.tag === 'message') routeMessage(stanza, sender, world)
-  if (stanza.tag === 'receipt') routeReceipt(stanza, sender, world)
-  if (stanza.tag === 'call') routeCall(stanza, sender, world)
+function route(stanza: BinaryNode, sender: Device, state: ServiceState): void {
+  if (stanza.tag === 'message') routeMessage(stanza, sender, state)
+  if (stanza.tag === 'receipt') routeReceipt(stanza, sender, state)
+  if (stanza.tag === 'call') routeCall(stanza, sender, state)
 }
 
 /** The endpoint to which clients open their WebSocket. */
-async function startChatServer(world: World) {
+async function startChatServer(state: ServiceState) {
   let refusal: number | undefined
   const webSockets = new WebSocketServer({ noServer: true })
   const server = createServer()
@@ -148,8 +148,8 @@ async function startChatServer(world: World) {
       return
     }
     webSockets.handleUpgrade(request, socket, head, client => {
-      serveClient(client, world).catch(error => {
-        if (!(error instanceof LinkEnded)) world.complaints.push(error)
+      serveClient(client, state).catch(error => {
+        if (!(error instanceof ConnectionClosed)) state.complaints.push(error)
         client.terminate()
       })
     })

@@ -3,7 +3,7 @@ import type { proto } from '../../ZIZidur'
 import { ClientDevice } from './client-device'
 import type { Connection } from './connection'
 import { deviceAddress } from './devices'
-import type { World } from './world'
+import type { ServiceState } from './state'
 
 const LOGGED_OUT = 401
 
@@ -12,7 +12,7 @@ export function logIn(
   connection: Connection,
   { username, device: number }: proto.ClientPayload,
   noiseKey: Uint8Array,
-  { accounts }: World,
+  { accounts }: ServiceState,
 ): void {
   const device = accounts.find(`${username}@`)?.devices.get(number ?? 0)
   if (!(device instanceof ClientDevice) || !noiseKey.every((byte, at) => byte === device.noiseKey[at])) {
@@ -20,12 +20,12 @@ export function logIn(
     return
   }
 
-  device.link?.streamError({ reason: 'conflict', type: 'replaced' })
-  device.link = connection
+  device.connection?.streamError({ reason: 'conflict', type: 'replaced' })
+  device.connection = connection
   device.active = false
   connection.device = device
   connection.socket.once('close', () => {
-    if (device.link === connection) device.link = undefined
+    if (device.connection === connection) device.connection = undefined
   })
 
   const { lid } = device.owner

@@ -45,10 +45,10 @@ export function createMediaFiles() {
       opened.set(id, plain)
       return plain
     },
-    /** Encrypts a file and stores it on the media hosts. `word` is its type's name in the HKDF info string. */
-    publish(plain: Uint8Array, word: string) {
+    /** Encrypts a file and stores it on the media hosts. `infoName` is its type's name in the HKDF info string. */
+    publish(plain: Uint8Array, infoName: string) {
       const mediaKey = randomBytes(32)
-      const { iv, cipherKey, macOf } = deriveKeys(mediaKey, word)
+      const { iv, cipherKey, macOf } = deriveKeys(mediaKey, infoName)
       const cipher = createCipheriv('aes-256-cbc', cipherKey, iv)
       const ciphertext = Buffer.concat([cipher.update(plain), cipher.final()])
       const file = Buffer.concat([ciphertext, macOf(ciphertext)])
@@ -59,26 +59,26 @@ export function createMediaFiles() {
   }
 }
 
-function openFile(file: Buffer, attachment: Attachment, word: string): Buffer {
-  const { iv, cipherKey, macOf } = deriveKeys(attachment.mediaKey ?? Buffer.alloc(0), word)
+function openFile(file: Buffer, attachment: Attachment, infoName: string): Buffer {
+  const { iv, cipherKey, macOf } = deriveKeys(attachment.mediaKey ?? Buffer.alloc(0), infoName)
   const ciphertext = file.subarray(0, -MAC_LENGTH)
   const decipher = createDecipheriv('aes-256-cbc', cipherKey, iv)
   const plain = Buffer.concat([decipher.update(ciphertext), decipher.final()])
 
-  const isAsTold = {
+  const checks = {
     MAC: macOf(ciphertext).equals(file.subarray(-MAC_LENGTH)),
     fileEncSha256: isHashOf(file, attachment.fileEncSha256),
     fileSha256: isHashOf(plain, attachment.fileSha256),
     fileLength: `${attachment.fileLength}` === `${plain.length}`,
     url: !attachment.url || new URL(attachment.url).pathname === attachment.directPath,
   }
-  const wrong = Object.entries(isAsTold).flatMap(([name, isRight]) => (isRight ? [] : [name]))
+  const wrong = Object.entries(checks).flatMap(([name, passed]) => (passed ? [] : [name]))
   if (wrong.length) throw new Error(`the file does not match the message: ${wrong.join(', ')}`)
   return plain
 }
 
-function deriveKeys(mediaKey: Uint8Array, word: string) {
-  const keys = Buffer.from(hkdfSync('sha256', mediaKey, '', `WhatsApp ${word} Keys`, 112))
+function deriveKeys(mediaKey: Uint8Array, infoName: string) {
+  const keys = Buffer.from(hkdfSync('sha256', mediaKey, '', `WhatsApp ${infoName} Keys`, 112))
   const iv = keys.subarray(0, 16)
   return {
     iv,
@@ -90,4 +90,5 @@ function deriveKeys(mediaKey: Uint8Array, word: string) {
 
 const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest()
 
-const isHashOf = (bytes: Uint8Array, told: Uint8Array | null | undefined) => !!told && hash(bytes).equals(told)
+const isHashOf = (bytes: Uint8Array, expected: Uint8Array | null | undefined) =>
+  !!expected && hash(bytes).equals(expected)

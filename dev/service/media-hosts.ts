@@ -51,9 +51,9 @@ export async function startMediaHosts(files: Map<string, Buffer>, count: number,
 
     const file = await buffer(request)
     const token = pathname.slice(pathname.lastIndexOf('/') + 1)
-    const isTrue = createHash('sha256').update(file).digest('base64url') === token
+    const hashMatches = createHash('sha256').update(file).digest('base64url') === token
     if (!credentials.has(`${searchParams.get('auth')}`)) return sendJson(response, 401, { error: 'unknown credential' })
-    if (!isTrue || searchParams.get('token') !== token) return sendJson(response, 415, { error: 'wrong hash' })
+    if (!hashMatches || searchParams.get('token') !== token) return sendJson(response, 415, { error: 'wrong hash' })
     const directPath = `/v${pathname}`
     files.set(directPath, file)
     sendJson(response, 200, { url: `https://${host.hostname}${directPath}`, direct_path: directPath })

@@ -8,7 +8,7 @@ import type { Connection } from './connection'
 import { checkDeviceIdentity } from './device-identity'
 import { deviceAddress, type KeyBundle } from './devices'
 import { checkSignedPreKey } from './signal-store'
-import type { World } from './world'
+import type { ServiceState } from './state'
 
 const REFS = 6
 const RESTART_REQUIRED = 515
@@ -18,7 +18,7 @@ export function offerPairing(
   connection: Connection,
   registration: proto.ClientPayload.DevicePairingRegistrationData,
   noiseKey: Uint8Array,
-  { offers }: World,
+  { offers }: ServiceState,
 ): void {
   const keys = readKeys(registration)
   const refs = Array.from({ length: REFS }, () => randomBytes(24).toString('base64'))
@@ -26,10 +26,10 @@ export function offerPairing(
     for (const ref of refs) offers.delete(ref)
   }
 
-  async function accept(account: Account, keyIndex: number, sealedIdentity: Uint8Array): Promise<ClientDevice> {
+  async function accept(account: Account, keyIndex: number, identityWithHmac: Uint8Array): Promise<ClientDevice> {
     withdraw()
-    const reply = await connection.ask(pairSuccess(account, keyIndex, sealedIdentity))
-    checkReply(reply, sealedIdentity, keys.identityKey, keyIndex)
+    const reply = await connection.ask(pairSuccess(account, keyIndex, identityWithHmac))
+    checkReply(reply, identityWithHmac, keys.identityKey, keyIndex)
     const device = new ClientDevice(account, keyIndex, keyIndex, noiseKey, keys)
     account.devices.set(device.number, device)
     connection.streamError({ code: RESTART_REQUIRED })
@@ -65,7 +65,7 @@ function readKeys(registration: proto.ClientPayload.DevicePairingRegistrationDat
 }
 
 /** The `pair-success` IQ: the new device's JIDs and its identity as signed by the phone. */
-function pairSuccess({ pn, lid, name }: Account, number: number, sealedIdentity: Uint8Array): BinaryNode {
+function pairSuccess({ pn, lid, name }: Account, number: number, identityWithHmac: Uint8Array): BinaryNode {
   return {
     tag: 'iq',
     attrs: { type: 'set', xmlns: 'md', t: `${Math.floor(Date.now() / 1000)}` },
@@ -74,7 +74,7 @@ function pairSuccess({ pn, lid, name }: Account, number: number, sealedIdentity:
         tag: 'pair-success',
         attrs: {},
         content: [
-          { tag: 'device-identity', attrs: {}, content: sealedIdentity },
+          { tag: 'device-identity', attrs: {}, content: identityWithHmac },
           { tag: 'biz', attrs: { name } },
           { tag: 'device', attrs: { jid: deviceAddress(pn, number), lid: lid && deviceAddress(lid, number) } },
           { tag: 'platform', attrs: { name: 'android' } },
@@ -85,14 +85,14 @@ function pairSuccess({ pn, lid, name }: Account, number: number, sealedIdentity:
 }
 
 /** The device must countersign the identity, and send it back without the account signature key. */
-function checkReply(reply: BinaryNode, sealed: Uint8Array, identityKey: Uint8Array, keyIndex: number): void {
+function checkReply(reply: BinaryNode, identityWithHmac: Uint8Array, identityKey: Uint8Array, keyIndex: number): void {
   const node = getBinaryNodeChild(getBinaryNodeChild(reply, 'pair-device-sign'), 'device-identity')
   if (!(node?.content instanceof Uint8Array)) throw new Error('the new device has not signed')
   if (node.attrs['key-index'] !== `${keyIndex}`) throw new Error('the new device has signed for another key index')
   const signed = proto.ADVSignedDeviceIdentity.decode(node.content)
   if (signed.accountSignatureKey) throw new Error("the new device has sent the phone's key along")
 
-  const { details } = proto.ADVSignedDeviceIdentityHMAC.decode(sealed)
+  const { details } = proto.ADVSignedDeviceIdentityHMAC.decode(identityWithHmac)
   const { accountSignatureKey } = proto.ADVSignedDeviceIdentity.decode(details!)
   checkDeviceIdentity({ ...signed, accountSignatureKey }, identityKey)
 }

@@ -2,7 +2,7 @@ import jsQR from 'jsqr'
 import { PNG } from 'pngjs'
 
 /** The contents of a pairing QR code. */
-export interface PairingCode {
+export interface QrCodeContents {
   /** Identifies the waiting client to the service. */
   ref: string
   noiseKey: Buffer
@@ -13,12 +13,12 @@ export interface PairingCode {
 }
 
 /** Parses a QR code, given as a PNG data URL or as the decoded string. */
-export function readPairingCode(pictureOrText: string): PairingCode {
+export function readQrCode(pictureOrText: string): QrCodeContents {
   const text = pictureOrText.startsWith('data:') ? scan(pictureOrText) : pictureOrText
   const fields = text.slice(text.indexOf('#') + 1).split(',')
   const [ref, noiseKey, identityKey, secret, platform] = fields
   if (!ref || !noiseKey || !identityKey || !secret || !platform || fields.length !== 5) {
-    throw new Error(`not a pairing code: ${text}`)
+    throw new Error(`not a pairing QR code: ${text}`)
   }
   const bytes = (base64: string) => Buffer.from(base64, 'base64')
   return { ref, noiseKey: bytes(noiseKey), identityKey: bytes(identityKey), secret: bytes(secret), platform }

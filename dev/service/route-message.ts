@@ -7,15 +7,15 @@ import {
   isLidUser,
 } from '../../lib/WABinary'
 import { addressOf, type Device } from './devices'
-import type { World } from './world'
+import type { ServiceState } from './state'
 
 /** Fans a message out to every device that it was encrypted for. */
-export function routeMessage(message: BinaryNode, sender: Device, world: World): void {
-  for (const { device, encs } of recipients(message, sender, world)) {
+export function routeMessage(message: BinaryNode, sender: Device, state: ServiceState): void {
+  for (const { device, encs } of recipients(message, sender, state)) {
     const identity = encs.some(({ attrs }) => attrs.type === 'pkmsg') ? 'device-identity' : ''
     device.deliver({
       tag: 'message',
-      attrs: envelope(message, sender, device, world),
+      attrs: envelope(message, sender, device, state),
       content: [...encs, ...getBinaryNodeChildren(message, identity)],
     })
   }
@@ -26,7 +26,7 @@ interface Recipient {
   encs: BinaryNode[]
 }
 
-function recipients(message: BinaryNode, sender: Device, { accounts, groups }: World): Recipient[] {
+function recipients(message: BinaryNode, sender: Device, { accounts, groups }: ServiceState): Recipient[] {
   const { to, participant } = message.attrs
   const encs = getBinaryNodeChildren(message, 'enc')
   const forAll = encs.filter(({ attrs }) => attrs.type === 'skmsg')
@@ -50,7 +50,7 @@ function recipients(message: BinaryNode, sender: Device, { accounts, groups }: W
 }
 
 /** The attributes of the message stanza as delivered to `device`. */
-function envelope(message: BinaryNode, sender: Device, device: Device, { groups }: World): BinaryNode['attrs'] {
+function envelope(message: BinaryNode, sender: Device, device: Device, { groups }: ServiceState): BinaryNode['attrs'] {
   const { id, to, type, category, recipient } = message.attrs
   const { pn, lid, name } = sender.owner
   const about = { id, type, category, notify: name, t: `${Math.floor(Date.now() / 1000)}` }

@@ -1,9 +1,9 @@
 import { type BinaryNode, isJidGroup, isLidUser } from '../../lib/WABinary'
 import { addressOf, type Device } from './devices'
-import type { World } from './world'
+import type { ServiceState } from './state'
 
 /** Forwards a receipt to the device that it is addressed to. */
-export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { accounts, groups }: World): void {
+export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { accounts, groups }: ServiceState): void {
   const { id, type, to, participant, recipient } = attrs
   const from = addressOf(sender, isJidGroup(to) ? groups.get(to)?.addressing === 'lid' : isLidUser(to))
   const parties = isJidGroup(to) ? { from: to, participant: from } : { from, recipient }
@@ -13,7 +13,7 @@ export function routeReceipt({ attrs, content }: BinaryNode, sender: Device, { a
 }
 
 /** Forwards a call stanza to every device of its recipient. */
-export function routeCall({ attrs, content }: BinaryNode, sender: Device, { accounts }: World): void {
+export function routeCall({ attrs, content }: BinaryNode, sender: Device, { accounts }: ServiceState): void {
   const from = addressOf(sender, isLidUser(attrs.to))
   for (const device of accounts.find(attrs.to)?.readers ?? []) {
     device.deliver({ tag: 'call', attrs: { id: attrs.id, from, t: now() }, content })

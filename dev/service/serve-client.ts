@@ -5,27 +5,27 @@ import { proto } from '../../ZIZidur'
 import { Connection } from './connection'
 import type { ErrorReply } from './devices'
 import { nameOf } from './faults'
-import { frameWriter, LinkEnded, readFrames } from './frames'
+import { ConnectionClosed, frameWriter, readFrames } from './frames'
 import { logIn } from './login'
 import { answerClientHello } from './noise'
 import { offerPairing } from './pairing'
 import { handlers } from './requests'
 import { errorNode, Refusal } from './requests/handler'
-import type { World } from './world'
+import type { ServiceState } from './state'
 
 /** Serves one connection: Noise handshake, pairing or login, then stanzas until it closes. */
-export async function serveClient(socket: WebSocket, world: World): Promise<void> {
+export async function serveClient(socket: WebSocket, state: ServiceState): Promise<void> {
   const frames = readFrames(socket)
-  const write = frameWriter(socket, world.wire)
+  const write = frameWriter(socket, state.wire)
 
   const { routingInfo } = await frames.intro()
   const { clientHello } = proto.HandshakeMessage.decode(await frames.next())
-  await arrival('hello', socket, world)
-  const handshake = answerClientHello(required(clientHello?.ephemeral), world.identity)
+  await receiveHandshake('hello', socket, state)
+  const handshake = answerClientHello(required(clientHello?.ephemeral), state.identity)
   write(proto.HandshakeMessage.encode({ serverHello: handshake.serverHello }).finish())
 
   const { clientFinish } = proto.HandshakeMessage.decode(await frames.next())
-  const refusal = await arrival('finish', socket, world)
+  const refusal = await receiveHandshake('finish', socket, state)
   const { clientStatic, clientPayload, channel } = handshake.finish({
     static: required(clientFinish?.static),
     payload: required(clientFinish?.payload),
@@ -33,15 +33,15 @@ export async function serveClient(socket: WebSocket, world: World): Promise<void
   const client = proto.ClientPayload.decode(clientPayload)
 
   const connection = new Connection(socket, routingInfo, write, channel.seal)
-  world.connections.add(connection)
-  socket.once('close', () => world.connections.delete(connection))
+  state.connections.add(connection)
+  socket.once('close', () => state.connections.delete(connection))
   if (refusal) connection.fail(refusal.code)
-  else if (client.devicePairingData) offerPairing(connection, client.devicePairingData, clientStatic, world)
-  else logIn(connection, client, clientStatic, world)
+  else if (client.devicePairingData) offerPairing(connection, client.devicePairingData, clientStatic, state)
+  else logIn(connection, client, clientStatic, state)
 
   for (;;) {
     const stanza = await decodeBinaryNode(channel.open(await frames.next()))
-    receive(stanza, connection, world)
+    receive(stanza, connection, state)
   }
 }
 
@@ -51,26 +51,26 @@ function required(field: Uint8Array | null | undefined): Uint8Array {
 }
 
 /** Records a handshake message and applies its fault. A refusal is returned, to be sent after the handshake. */
-async function arrival(name: string, socket: WebSocket, world: World): Promise<ErrorReply | undefined> {
-  world.received.add({ name })
-  const fault = world.faults.strike(name)
+async function receiveHandshake(name: string, socket: WebSocket, state: ServiceState): Promise<ErrorReply | undefined> {
+  state.received.add({ name })
+  const fault = state.faults.take(name)
   if (!fault || fault.kind === 'refuse') return fault
   if (fault.kind !== 'silence') socket.terminate()
   await new Promise(ended => socket.once('close', ended))
-  throw new LinkEnded(`${fault.kind} at "${name}"`)
+  throw new ConnectionClosed(`${fault.kind} at "${name}"`)
 }
 
-function receive(stanza: BinaryNode, connection: Connection, world: World): void {
+function receive(stanza: BinaryNode, connection: Connection, state: ServiceState): void {
   const name = nameOf(stanza)
-  world.received.add({ name, stanza })
-  const fault = world.faults.strike(name, stanza)
+  state.received.add({ name, stanza })
+  const fault = state.faults.take(name, stanza)
   if (fault?.kind === 'cut') connection.cut()
   if (fault?.kind === 'refuse') refuse(stanza, fault, connection)
-  else if (!fault) handle(name, stanza, connection, world)
-  else if (!fault.lost) connection.silently(() => handle(name, stanza, connection, world))
+  else if (!fault) handle(name, stanza, connection, state)
+  else if (!fault.lost) connection.silently(() => handle(name, stanza, connection, state))
 }
 
-function handle(name: string, stanza: BinaryNode, connection: Connection, world: World): void {
+function handle(name: string, stanza: BinaryNode, connection: Connection, state: ServiceState): void {
   const { type } = stanza.attrs
   if (stanza.tag === 'iq' && (type === 'result' || type === 'error')) {
     connection.answer(stanza)
@@ -79,7 +79,7 @@ function handle(name: string, stanza: BinaryNode, connection: Connection, world:
   try {
     const handler = handlers.get(name)
     if (!handler) throw new Refusal(501, 'feature-not-implemented')
-    const content = handler(stanza, connection, world)
+    const content = handler(stanza, connection, state)
     if (stanza.tag === 'iq') reply(stanza, connection, content)
   } catch (error) {
     if (!(error instanceof Refusal)) throw error

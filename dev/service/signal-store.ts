@@ -153,7 +153,7 @@ class SignedPreKeys extends SignedPreKeyStore {
     this.current = SignedPreKeyRecord.new(SIGNED_PRE_KEY_ID, Date.now(), key.getPublicKey(), key, signature)
   }
   async saveSignedPreKey() {
-    throw new Error('a played device keeps its signed pre-key')
+    throw new Error('a simulated device keeps its signed pre-key')
   }
   async getSignedPreKey(id: number) {
     if (id !== this.current.id()) throw new Error(`no signed pre-key ${id}`)

@@ -103,7 +103,7 @@ export interface TrustedContactTokenRow {
 
 export type SignalKeyType = keyof SignalDataTypeMap
 
-/** Key type → id → value; `null` deletes the entry. */
+/** The entries to write, by key type and id; `null` deletes the entry. */
 export type SignalDataSet = { [T in SignalKeyType]?: Record<string, SignalDataTypeMap[T] | null> }
 
 export interface SignalKeyStore {

@@ -2,7 +2,7 @@ import { pino } from 'pino'
 import { expect, test } from 'vitest'
 import { StatusError } from './status-error'
 
-test('a log tells the code that an error carries, but no record that it was about', () => {
+test('a logged error shows its data if that is a number, but not if it is a record', () => {
   const lines: string[] = []
   const logger = pino({}, { write: line => lines.push(line) })
   logger.error({ err: new StatusError('no', { data: 40477 }) })

@@ -34,21 +34,21 @@ test('reads node after node from the same bytes', () => {
   expect([...tags, position.index]).toEqual(['iq', 'ping', 6])
 })
 
-test.each<[string, number[]]>([
-  ['end of stream', [248, 2, 25, 254, 255, 255, 255, 255, 1]],
-  ['invalid tag for list size: 25', [25]],
-  ['invalid node', [0, 25]],
-  ['invalid node', [248, 1, 0]],
-  ['invalid string with tag: 240', [248, 1, 240]],
-  ['invalid string with tag: 248', [248, 1, 248]],
-  ['invalid jid pair: 123, ', [248, 2, 25, 250, ...packed123, 0]],
-  ['invalid nibble: 12', [248, 2, 25, 255, 0x01, 0xc0]],
-  ['invalid nibble: 13', [248, 2, 25, 255, 0x81, 0xfd]],
-])('refuses with "%s"', async (message, bytes) => {
+test.each<[string, string, number[]]>([
+  ['a length beyond the end', 'end of stream', [248, 2, 25, 254, 255, 255, 255, 255, 1]],
+  ['a node that is not a list', 'invalid tag for list size: 25', [25]],
+  ['a node that is an empty list', 'invalid node', [0, 25]],
+  ['an empty tag', 'invalid node', [248, 1, 0]],
+  ['an unused form of string', 'invalid string with tag: 240', [248, 1, 240]],
+  ['a list in place of a string', 'invalid string with tag: 248', [248, 1, 248]],
+  ['a JID without a server', 'invalid jid pair: 123, ', [248, 2, 25, 250, ...packed123, 0]],
+  ['an invalid high nibble', 'invalid nibble: 12', [248, 2, 25, 255, 0x01, 0xc0]],
+  ['an invalid low nibble', 'invalid nibble: 13', [248, 2, 25, 255, 0x81, 0xfd]],
+])('refuses %s: %s', async (_, message, bytes) => {
   await expect(read(...bytes)).rejects.toThrow(message)
 })
 
-test('bounds what a frame makes it hold', async () => {
+test('limits the nesting, the items and the inflated size of a frame', async () => {
   const nested = (levels: number) => [...Array(levels - 1).fill([248, 2, 25, 248, 1]), [248, 1, 25]].flat()
   await expect(read(...nested(100))).resolves.toBeDefined()
   await expect(read(...nested(101))).rejects.toThrow('stanza nested too deeply')
@@ -103,7 +103,7 @@ test('refuses every frame that was cut short', () => {
   }
 })
 
-test('answers any bytes with a node or an error of its own', async () => {
+test('decodes random bytes to a node, or fails with one of its own errors', async () => {
   const random = seededRandom(3).below
   const openings = [245, 246, 247, 248, 249, 250, 251, 252, 255]
   for (let count = 0; count < 20_000; count++) {

@@ -24,7 +24,7 @@ test.each<[string, BinaryNode, number[]]>([
   expect(await decodeBinaryNode(Uint8Array.from([0, ...bytes]))).toEqual(node)
 })
 
-test.each<[string, number[]]>([
+const texts: [text: string, bytes: number[], name?: string][] = [
   ['', [252, 0]],
   ['xmlstreamstart', [1]],
   ['screen_height', [235]],
@@ -38,10 +38,10 @@ test.each<[string, number[]]>([
   ['1-2.', [255, 2, 0x1a, 0x2b]],
   ['9A', [251, 1, 0x9a]],
   ['9a', [252, 2, 0x39, 0x61]],
-  ['1'.repeat(127), [255, 0xc0, ...Array(63).fill(0x11), 0x1f]],
-  ['1'.repeat(128), [252, 128, ...Array(128).fill(0x31)]],
+  ['1'.repeat(127), [255, 0xc0, ...Array(63).fill(0x11), 0x1f], '127 digits, the most that are packed'],
+  ['1'.repeat(128), [252, 128, ...Array(128).fill(0x31)], '128 digits, too many to pack'],
   ['constructor', [252, 11, ...ascii('constructor')]],
-  ['\ufeffé', [252, 5, 0xef, 0xbb, 0xbf, 0xc3, 0xa9]],
+  ['\ufeffé', [252, 5, 0xef, 0xbb, 0xbf, 0xc3, 0xa9], 'a byte order mark'],
   ['status@broadcast', [250, 11, 13]],
   ['@s.whatsapp.net', [250, 0, 3]],
   ['123@s.whatsapp.net', [250, 255, 0x82, 0x12, 0x3f, 3]],
@@ -53,17 +53,19 @@ test.each<[string, number[]]>([
   ['Party 7:30 @ home', [252, 17, ...ascii('Party 7:30 @ home')]],
   ['Party 7:300 @ home', [252, 18, ...ascii('Party 7:300 @ home')]],
   ['123@', [252, 4, ...ascii('123@')]],
-])('writes and reads the text "%s"', async (text, bytes) => {
-  const frame = [0, 248, 3, 25, 8, ...bytes]
-  expect([...encodeBinaryNode(iq({ attrs: { id: text } }))]).toEqual(frame)
-  expect((await decodeBinaryNode(Uint8Array.from(frame))).attrs.id).toBe(text)
-})
+]
+for (const [text, bytes, name = `the text "${text}"`] of texts)
+  test(`writes and reads ${name}`, async () => {
+    const frame = [0, 248, 3, 25, 8, ...bytes]
+    expect([...encodeBinaryNode(iq({ attrs: { id: text } }))]).toEqual(frame)
+    expect((await decodeBinaryNode(Uint8Array.from(frame))).attrs.id).toBe(text)
+  })
 
 test.each<[string, string, number[]]>([
   ['123_1@s.whatsapp.net', '123@s.whatsapp.net', [250, 255, 0x82, 0x12, 0x3f, 3]],
   ['123_1:2@s.whatsapp.net', '123:2@lid', [247, 1, 2, 255, 0x82, 0x12, 0x3f]],
   ['123:4@g.us', '123:4@s.whatsapp.net', [247, 0, 4, 255, 0x82, 0x12, 0x3f]],
-])('writes "%s", an address of the service, in the form that reads as "%s"', async (text, readAs, bytes) => {
+])('the binary form of the JID "%s" reads back as "%s"', async (text, readAs, bytes) => {
   const frame = [0, 248, 3, 25, 8, ...bytes]
   expect([...encodeBinaryNode(iq({ attrs: { id: text } }))]).toEqual(frame)
   expect((await decodeBinaryNode(Uint8Array.from(frame))).attrs.id).toBe(readAs)
@@ -86,13 +88,13 @@ test('leaves out attributes that are no text, and gaps between children', () => 
   expect(encodeBinaryNode(sloppy as unknown as BinaryNode)).toEqual(encodeBinaryNode(clean))
 })
 
-test.each<[string, unknown]>([
-  ['Invalid node: tag cannot be undefined', { tag: '', attrs: {} }],
-  ['Invalid node: tag cannot be undefined', iq({ content: ['text'] as never })],
-  ['invalid children for header "iq": null (object)', iq({ content: null as never })],
-  ['invalid children for header "iq": 5 (number)', iq({ content: 5 as never })],
-  ['device number out of range: 256', iq({ attrs: { to: '123:256@lid' } })],
-  ['list too long to encode: 65536', iq({ content: Array(65536).fill(iq()) })],
-])('refuses with "%s"', (message, node) => {
+test.each<[string, string, unknown]>([
+  ['an empty tag', 'Invalid node: tag cannot be undefined', { tag: '', attrs: {} }],
+  ['a text among the children', 'Invalid node: tag cannot be undefined', iq({ content: ['text'] as never })],
+  ['null as content', 'invalid children for header "iq": null (object)', iq({ content: null as never })],
+  ['a number as content', 'invalid children for header "iq": 5 (number)', iq({ content: 5 as never })],
+  ['a device number above 255', 'device number out of range: 256', iq({ attrs: { to: '123:256@lid' } })],
+  ['65,536 children', 'list too long to encode: 65536', iq({ content: Array(65536).fill(iq()) })],
+])('refuses %s: %s', (_, message, node) => {
   expect(() => encodeBinaryNode(node as BinaryNode)).toThrow(message)
 })

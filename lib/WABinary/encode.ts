@@ -73,7 +73,7 @@ function writeText(writer: Writer, text: string): void {
   const jid = jidDecode(text)
   const packedForm = jid ? undefined : packedFormOf(text)
   if (packedForm) writePacked(writer, packedForm, text)
-  else if (jid && travelsAsJid(text, jid)) writeJid(writer, jid)
+  else if (jid && isEncodedAsJid(text, jid)) writeJid(writer, jid)
   else writeRawText(writer, text)
 }
 
@@ -88,7 +88,7 @@ function packedFormOf(text: string): number | undefined {
  * A bare `user@server` round-trips with any server. A string with a device or agent may not, so it is encoded as a JID
  * only on one of the service's own servers: otherwise it may be an e-mail address or a sentence.
  */
-function travelsAsJid(text: string, { user, server }: JidParts): boolean {
+function isEncodedAsJid(text: string, { user, server }: JidParts): boolean {
   const isBare = text.length === user.length + 1 + server.length
   return (isBare && server !== '' && !server.includes('@')) || JID_SERVERS.has(server)
 }

@@ -49,7 +49,7 @@ test('raises what an error child reports', () => {
   expect(() => assertNodeErrorFree(node('iq'))).not.toThrow()
 })
 
-test('reads settings under either pair of names, the later one winning', () => {
+test('reads settings as name/value or config_code/config_value; the last duplicate wins', () => {
   const props = [
     node('prop', { name: 'a', value: '1' }),
     node('prop', { name: 'a', value: '', config_value: '2' }),
@@ -59,7 +59,7 @@ test('reads settings under either pair of names, the later one winning', () => {
   expect(reduceBinaryNodeToDictionary(node('props', {}, props), 'prop')).toEqual({ a: '2', b: '3' })
 })
 
-test('reads stored messages', () => {
+test('decodes the "message" children of a node to JSON', () => {
   const bytes = proto.WebMessageInfo.encode({ key: { id: 'A1' }, message: { conversation: 'hi' } }).finish()
   const stored = node('iq', {}, [node('message', {}, bytes), node('other')])
   expect(getBinaryNodeMessages(stored)).toEqual([{ key: { id: 'A1' }, message: { conversation: 'hi' } }])

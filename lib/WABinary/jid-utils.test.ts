@@ -13,7 +13,7 @@ test.each([
   ['@lid', { user: '', server: 'lid', domainType: 1 }],
   ['123', undefined],
   [undefined, undefined],
-])('takes %s apart', (jid, parts) => {
+])('parses the JID %s as %j', (jid, parts) => {
   expect(jidDecode(jid)).toEqual(parts)
 })
 
@@ -23,7 +23,7 @@ test('builds addresses without device 0', () => {
   expect(jidEncode(undefined, 'lid')).toBe('@lid')
 })
 
-test('reduces an address to its user, and gives it the device of another', () => {
+test('removes the device from a JID, or replaces it with the device of another', () => {
   expect(jidNormalizedUser('123_1:4@c.us')).toBe('123@s.whatsapp.net')
   expect(jidNormalizedUser('123:4@hosted.lid')).toBe('123@hosted.lid')
   expect(jidNormalizedUser('123')).toBe('')
@@ -32,7 +32,7 @@ test('reduces an address to its user, and gives it the device of another', () =>
   expect(() => transferDevice('1:5@lid', '2')).toThrow()
 })
 
-test('compares users across servers', () => {
+test('two JIDs with the same user part are the same user, whatever their servers', () => {
   expect(areJidsSameUser('123:4@lid', '123@s.whatsapp.net')).toBe(true)
   expect(areJidsSameUser('123@lid', '124@lid')).toBe(false)
   expect(areJidsSameUser('123', undefined)).toBe(true)
@@ -54,7 +54,7 @@ test.each([
   ['131355500021@c.us', []],
   ['13135550002@s.whatsapp.net', ['isPnUser', 'isAnyPnUser']],
   [undefined, []],
-])('knows what %s is', (jid, expected) => {
+])('classifies the JID %s as %j', (jid, expected) => {
   const predicates = Object.entries(jids).filter(([name]) => /^is[A-Z]/.test(name)) as [string, typeof jids.isPnUser][]
   expect(
     predicates

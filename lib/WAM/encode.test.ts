@@ -36,9 +36,9 @@ test('a buffer is its header, then for each event its globals, the event and its
   expect(hex(encodeWAM(info)), 'encoding again gives the same').toBe(pieces.join(''))
 })
 
-test.each<[WAMValue, string]>([
+const values: [value: WAMValue, expected: string, name?: string][] = [
   [0, '10'],
-  [-0, '10'],
+  [-0, '10', '-0'],
   [false, '10'],
   [1, '20'],
   [-128, '30 80'],
@@ -49,22 +49,24 @@ test.each<[WAMValue, string]>([
   [2147483648, '70 000000000000e041'],
   [1.5, '70 000000000000f83f'],
   [Number.POSITIVE_INFINITY, '70 000000000000f07f'],
-  ['', '80 00'],
-  ['é'.repeat(100), `80 c8${'c3a9'.repeat(100)}`],
-  ['a'.repeat(256), `90 0001${'61'.repeat(256)}`],
-  ['a'.repeat(65536), `a0 00000100${'61'.repeat(65536)}`],
-])('a value takes the smallest form that holds it (%#)', (value, expected) => {
-  const [flags, bytes = ''] = expected.split(' ')
-  // "appVersion" has the id 17; the event record behind it stays the same
-  expect(records('WebcEmojiOpen', { globals: { appVersion: value } })).toBe(`${flags}11${bytes}3d8e04ff`)
-})
+  ['', '80 00', 'an empty string'],
+  ['é'.repeat(100), `80 c8${'c3a9'.repeat(100)}`, '200 bytes of text'],
+  ['a'.repeat(256), `90 0001${'61'.repeat(256)}`, '256 bytes of text'],
+  ['a'.repeat(65536), `a0 00000100${'61'.repeat(65536)}`, '65,536 bytes of text'],
+]
+for (const [value, expected, name = `${value}`] of values)
+  test(`encodes ${name} in the smallest form that holds it`, () => {
+    const [flags, bytes = ''] = expected.split(' ')
+    // "appVersion" has the id 17; the event record behind it stays the same
+    expect(records('WebcEmojiOpen', { globals: { appVersion: value } })).toBe(`${flags}11${bytes}3d8e04ff`)
+  })
 
-test.each<[string, string, Partial<WAMEventData>]>([
-  ['missing', 'WamDroppedEvent', { props: { droppedEventCode: null } }],
-  ['missing', 'WamDroppedEvent', { globals: { mcc: undefined as unknown as null } }],
-  ['unknown field', 'WamDroppedEvent', { props: { constructor: 1 } }],
-  ['unknown global', 'WamDroppedEvent', { globals: { nothing: 1 } }],
-  ['unknown metrics event', 'Nothing', {}],
-])('%s fails the encoding', (message, name, data) => {
+test.each<[string, string, string, Partial<WAMEventData>]>([
+  ['a field without a value', 'missing', 'WamDroppedEvent', { props: { droppedEventCode: null } }],
+  ['a global without a value', 'missing', 'WamDroppedEvent', { globals: { mcc: undefined as unknown as null } }],
+  ['an unknown field', 'unknown field', 'WamDroppedEvent', { props: { constructor: 1 } }],
+  ['an unknown global', 'unknown global', 'WamDroppedEvent', { globals: { nothing: 1 } }],
+  ['an unknown event', 'unknown metrics event', 'Nothing', {}],
+])('refuses to encode %s', (_, message, name, data) => {
   expect(() => records(name, data)).toThrow(message)
 })

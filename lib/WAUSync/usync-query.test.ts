@@ -99,7 +99,7 @@ test.each([
   expect(parsed?.list[0]?.status?.status).toBe(status)
 })
 
-test('only a result is read, and an error about one user fails the whole', () => {
+test('parses any reply but a result as undefined, and throws for an error about one user', () => {
   expect(askAll().parseUSyncQueryResult(undefined)).toBeUndefined()
   expect(askAll().parseUSyncQueryResult(node('iq', { type: 'error' }))).toBeUndefined()
   expect(askAll().parseUSyncQueryResult(node('iq', { type: 'result' }))).toEqual({ list: [], sideList: [] })

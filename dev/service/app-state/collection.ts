@@ -37,7 +37,7 @@ export class Collection {
 
   constructor(
     readonly name: string,
-    readonly keyWith: (id: Uint8Array | null | undefined) => SyncKey,
+    readonly keyById: (id: Uint8Array | null | undefined) => SyncKey,
   ) {}
 
   get version(): number {
@@ -53,7 +53,7 @@ export class Collection {
 
   /** The decrypted records, keyed by their index as JSON. */
   read(): Map<string, proto.SyncActionData> {
-    const actions = [...this.records.values()].map(record => this.#open(record))
+    const actions = [...this.records.values()].map(record => this.#decrypt(record))
     return new Map(actions.map(action => [Buffer.from(action.index ?? []).toString(), action]))
   }
 
@@ -70,24 +70,26 @@ export class Collection {
       this.#damage.set(record, damaged)
       return { operation: remove ? REMOVE : SET, record }
     })
-    const { records, ...macs } = this.#after(mutations, key)
+    const { records, ...macs } = this.#apply(mutations, key)
     this.#log.push({ patch: { mutations, ...macs, keyId: { id: key.id } }, records, asBlob })
   }
 
   /** Appends a client's patch. Throws when its key is unknown or one of its MACs is wrong. */
   accept(patch: proto.SyncdPatch): void {
-    const key = this.keyWith(patch.keyId?.id)
+    const key = this.keyById(patch.keyId?.id)
     const mutations = patch.mutations ?? []
-    const { records, snapshotMac, patchMac } = this.#after(mutations, key)
-    const isRight = {
+    const { records, snapshotMac, patchMac } = this.#apply(mutations, key)
+    const checks = {
       snapshotMac: isSame(snapshotMac, patch.snapshotMac),
       patchMac: isSame(patchMac, patch.patchMac),
       valueMac: mutations.every(({ operation, record }) =>
         isSame(key.valueMac(operation === REMOVE, encryptedOf(record!)), valueMacOf(record!)),
       ),
-      indexMac: mutations.every(({ record }) => isSame(key.indexMac(this.#open(record!).index!), record!.index?.blob)),
+      indexMac: mutations.every(({ record }) =>
+        isSame(key.indexMac(this.#decrypt(record!).index!), record!.index?.blob),
+      ),
     }
-    const wrong = Object.entries(isRight).flatMap(([name, holds]) => (holds ? [] : [name]))
+    const wrong = Object.entries(checks).flatMap(([name, passed]) => (passed ? [] : [name]))
     if (wrong.length) throw new Error(`a patch of ${this.name} with a wrong ${wrong.join(', ')}`)
     this.#log.push({ patch, records, asBlob: false })
   }
@@ -97,7 +99,7 @@ export class Collection {
     return this.#log.slice(version, version + this.pageSize).map(({ patch, asBlob }, position) => {
       const mutations = patch.mutations?.map(({ operation, record }) => ({
         operation,
-        record: this.#damage.get(record!) ? cutShort(record!) : record,
+        record: this.#damage.get(record!) ? truncate(record!) : record,
       }))
       return { patch: { ...patch, mutations, version: { version: version + position + 1 } }, asBlob }
     })
@@ -110,13 +112,13 @@ export class Collection {
     if (!entry) return undefined
     const { snapshotMac: mac, keyId } = entry.patch
     const records = [...entry.records.values()].map(record =>
-      this.#damage.get(record) === 'everywhere' ? cutShort(record) : record,
+      this.#damage.get(record) === 'everywhere' ? truncate(record) : record,
     )
     return { version, snapshot: { version: { version }, records, mac, keyId } }
   }
 
   /** The records after these mutations, and the MACs of a next patch made of them. */
-  #after(mutations: proto.SyncdMutation[], key: SyncKey) {
+  #apply(mutations: proto.SyncdMutation[], key: SyncKey) {
     const records = new Map(this.records)
     for (const { operation, record } of mutations) {
       const indexMac = Buffer.from(record?.index?.blob ?? []).toString('base64')
@@ -129,8 +131,8 @@ export class Collection {
     return { records, snapshotMac, patchMac: key.patchMac(snapshotMac, valueMacs, version, this.name) }
   }
 
-  #open(record: proto.SyncdRecord): proto.SyncActionData {
-    return proto.SyncActionData.decode(this.keyWith(record.keyId?.id).decrypt(encryptedOf(record)))
+  #decrypt(record: proto.SyncdRecord): proto.SyncActionData {
+    return proto.SyncActionData.decode(this.keyById(record.keyId?.id).decrypt(encryptedOf(record)))
   }
 }
 
@@ -139,4 +141,4 @@ export const valueMacOf = ({ value }: proto.SyncdRecord) => Buffer.from(value!.b
 
 const hashOfRecords = (records: Records) => hashOf([...records.values()].map(valueMacOf))
 const isSame = (ours: Buffer, theirs: Uint8Array | null | undefined) => !!theirs && ours.equals(theirs)
-const cutShort = (record: proto.SyncdRecord) => ({ ...record, value: { blob: record.value!.blob!.subarray(1) } })
+const truncate = (record: proto.SyncdRecord) => ({ ...record, value: { blob: record.value!.blob!.subarray(1) } })

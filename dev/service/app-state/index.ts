@@ -7,15 +7,15 @@ const NAMES = ['critical_block', 'critical_unblock_low', 'regular_high', 'regula
 export type Name = (typeof NAMES)[number]
 
 /** Sends to an account's linked devices: a peer message from the phone, or a notification from the service. */
-interface Reach {
-  tell(protocolMessage: proto.Message.ProtocolMessage): Promise<unknown>
+interface DeviceChannel {
+  sendPeerMessage(protocolMessage: proto.Message.ProtocolMessage): Promise<unknown>
   notify(attrs: BinaryNode['attrs'], content: BinaryNode[]): void
 }
 
 export type AppState = ReturnType<typeof createAppState>
 
 /** An account's chat settings, contacts and labels: the collections on the service, and the keys on the phone. */
-export function createAppState({ tell, notify }: Reach) {
+export function createAppState({ sendPeerMessage, notify }: DeviceChannel) {
   /** Oldest first. */
   const keys: SyncKey[] = []
   const newKey = () => {
@@ -24,12 +24,12 @@ export function createAppState({ tell, notify }: Reach) {
   }
   const newestKey = () => keys.at(-1) ?? newKey()
 
-  function keyWith(id: Uint8Array | null | undefined): SyncKey {
+  function keyById(id: Uint8Array | null | undefined): SyncKey {
     const key = keys.find(key => id && key.id.equals(id))
     if (!key) throw new Error('a record under a key that the phone never made')
     return key
   }
-  const collections = Object.fromEntries(NAMES.map(name => [name, new Collection(name, keyWith)]))
+  const collections = Object.fromEntries(NAMES.map(name => [name, new Collection(name, keyById)]))
 
   return {
     collections: collections as Record<Name, Collection>,
@@ -40,7 +40,7 @@ export function createAppState({ tell, notify }: Reach) {
       newestKey()
       const shared = keys.map(({ id, data }) => ({ keyId: { keyId: id }, keyData: { keyData: data } }))
       const type = proto.Message.ProtocolMessage.Type.APP_STATE_SYNC_KEY_SHARE
-      await tell({ type, appStateSyncKeyShare: { keys: shared } })
+      await sendPeerMessage({ type, appStateSyncKeyShare: { keys: shared } })
     },
     /** The phone writes one patch. Linked devices are notified, unless it is done `quietly`. */
     change(name: Name, changes: Change[], { asBlob = false, quietly = false } = {}): void {

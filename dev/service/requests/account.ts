@@ -10,16 +10,16 @@ export const accountRequests: Handlers = {
   'passive/active'(_, connection) {
     const device = loggedIn(connection)
     device.activate()
-    const count = `${device.backlog.length}`
-    connection.send(info(device.backlog.length ? 'offline_preview' : 'offline', { count }))
+    const count = `${device.offlineQueue.length}`
+    connection.send(info(device.offlineQueue.length ? 'offline_preview' : 'offline', { count }))
   },
   'passive/passive'(_, connection) {
     loggedIn(connection).active = false
   },
   'ib/offline_batch'(_, connection) {
-    const { backlog } = loggedIn(connection)
-    for (const stanza of backlog) connection.send(stanza)
-    connection.send(info('offline', { count: `${backlog.length}` }))
+    const { offlineQueue } = loggedIn(connection)
+    for (const stanza of offlineQueue) connection.send(stanza)
+    connection.send(info('offline', { count: `${offlineQueue.length}` }))
   },
   'ib/unified_session': () => undefined,
   presence: () => undefined,

@@ -16,23 +16,23 @@ export const catalogRequests: Handlers = {
     return [node('product_catalog', {}, [...catalog.values()])]
   },
 
-  'w:biz:catalog/product_catalog_add'(request, connection, world) {
+  'w:biz:catalog/product_catalog_add'(request, connection, state) {
     const id = `${randomInt(2 ** 47)}`
     const product = changed(node('product', {}, [node('id', {}, id)]), found(productsIn(request)[0]))
-    ownAccount(connection, world).catalog.set(id, product)
+    ownAccount(connection, state).catalog.set(id, product)
     return [node('product_catalog_add', {}, [product])]
   },
 
-  'w:biz:catalog/product_catalog_edit'(request, connection, world) {
-    const { catalog } = ownAccount(connection, world)
+  'w:biz:catalog/product_catalog_edit'(request, connection, state) {
+    const { catalog } = ownAccount(connection, state)
     const change = found(productsIn(request)[0])
     const product = changed(found(catalog.get(idOf(change))), change)
     catalog.set(idOf(change), product)
     return [node('product_catalog_edit', {}, [product])]
   },
 
-  'w:biz:catalog/product_catalog_delete'(request, connection, world) {
-    const { catalog } = ownAccount(connection, world)
+  'w:biz:catalog/product_catalog_delete'(request, connection, state) {
+    const { catalog } = ownAccount(connection, state)
     const deleted = productsIn(request).filter(product => catalog.delete(idOf(product)))
     return [node('product_catalog_delete', { deleted_count: `${deleted.length}` })]
   },

@@ -2,51 +2,51 @@ import { type BinaryNode, getBinaryNodeChild, getBinaryNodeChildren, jidDecode }
 import type { Account } from '../accounts'
 import type { Connection } from '../connection'
 import type { Group, Role } from '../groups'
-import type { World } from '../world'
+import type { ServiceState } from '../state'
 import { found, type Handler, type Handlers, ownAccount, Refusal } from './handler'
 
 export const groupRequests: Handlers = {
-  'w:g2/query': ({ attrs }, connection, world) => [describe(memberGroup(attrs.to, connection, world))],
+  'w:g2/query': ({ attrs }, connection, state) => [describe(memberGroup(attrs.to, connection, state))],
 
-  'w:g2/participating'(_, connection, world) {
-    const groups = world.groups.of(ownAccount(connection, world))
+  'w:g2/participating'(_, connection, state) {
+    const groups = state.groups.of(ownAccount(connection, state))
     return [{ tag: 'groups', attrs: {}, content: groups.map(describe) }]
   },
 
-  'w:g2/create'(request, connection, world) {
+  'w:g2/create'(request, connection, state) {
     const create = getBinaryNodeChild(request, 'create')
     const invited = getBinaryNodeChildren(create, 'participant').flatMap(
-      ({ attrs }) => world.accounts.find(attrs.jid) ?? [],
+      ({ attrs }) => state.accounts.find(attrs.jid) ?? [],
     )
-    const members = [ownAccount(connection, world), ...invited]
+    const members = [ownAccount(connection, state), ...invited]
     const isCommunity = !!getBinaryNodeChild(create, 'parent')
     const linkedParent = getBinaryNodeChild(create, 'linked_parent')?.attrs.jid
-    return [describe(world.groups.add({ subject: create?.attrs.subject ?? '', members, isCommunity, linkedParent }))]
+    return [describe(state.groups.add({ subject: create?.attrs.subject ?? '', members, isCommunity, linkedParent }))]
   },
 
-  'w:g2/leave'(request, connection, world) {
+  'w:g2/leave'(request, connection, state) {
     const group = getBinaryNodeChild(getBinaryNodeChild(request, 'leave'), 'group')
-    memberGroup(group?.attrs.id, connection, world).members.delete(ownAccount(connection, world))
+    memberGroup(group?.attrs.id, connection, state).members.delete(ownAccount(connection, state))
     return undefined
   },
 
-  'w:g2/subject'(request, connection, world) {
+  'w:g2/subject'(request, connection, state) {
     const subject = getBinaryNodeChild(request, 'subject')?.content
-    memberGroup(request.attrs.to, connection, world).subject = Buffer.from(subject as Uint8Array).toString()
+    memberGroup(request.attrs.to, connection, state).subject = Buffer.from(subject as Uint8Array).toString()
     return undefined
   },
 
-  'w:g2/links'(request, connection, world) {
-    const community = memberGroup(request.attrs.to, connection, world)
+  'w:g2/links'(request, connection, state) {
+    const community = memberGroup(request.attrs.to, connection, state)
     if (!community.isCommunity) throw new Refusal(400, 'bad-request')
     const link = getBinaryNodeChild(getBinaryNodeChild(request, 'links'), 'link')
-    memberGroup(getBinaryNodeChild(link, 'group')?.attrs.jid, connection, world).linkedParent = community.jid
+    memberGroup(getBinaryNodeChild(link, 'group')?.attrs.jid, connection, state).linkedParent = community.jid
     return undefined
   },
 
-  'w:g2/sub_groups'({ attrs }, connection, world) {
-    const { jid } = memberGroup(attrs.to, connection, world)
-    return [{ tag: 'sub_groups', attrs: {}, content: world.groups.linkedTo(jid).map(describe) }]
+  'w:g2/sub_groups'({ attrs }, connection, state) {
+    const { jid } = memberGroup(attrs.to, connection, state)
+    return [{ tag: 'sub_groups', attrs: {}, content: state.groups.linkedTo(jid).map(describe) }]
   },
 
   'w:g2/add': changeMembers((members, member) => members.set(member, undefined)),
@@ -57,11 +57,11 @@ export const groupRequests: Handlers = {
 
 /** Applies a change to each listed participant, and reports the result for each. */
 function changeMembers(change: (members: Map<Account, Role>, member: Account) => unknown): Handler {
-  return (request, connection, world) => {
-    const { members } = memberGroup(request.attrs.to, connection, world)
+  return (request, connection, state) => {
+    const { members } = memberGroup(request.attrs.to, connection, state)
     const [action] = request.content as BinaryNode[]
     const results = getBinaryNodeChildren(action, 'participant').map(({ attrs: { jid } }) => {
-      const account = world.accounts.find(jid)
+      const account = state.accounts.find(jid)
       if (account) change(members, account)
       return { tag: 'participant', attrs: { jid, error: account ? undefined : '404' } }
     })
@@ -69,9 +69,9 @@ function changeMembers(change: (members: Map<Account, Role>, member: Account) =>
   }
 }
 
-function memberGroup(jid: string | undefined, connection: Connection, world: World): Group {
-  const group = found(world.groups.get(jid))
-  if (!group.members.has(ownAccount(connection, world))) throw new Refusal(403, 'forbidden')
+function memberGroup(jid: string | undefined, connection: Connection, state: ServiceState): Group {
+  const group = found(state.groups.get(jid))
+  if (!group.members.has(ownAccount(connection, state))) throw new Refusal(403, 'forbidden')
   return group
 }
 

@@ -3,10 +3,10 @@ import type { Account } from '../accounts'
 import type { ClientDevice } from '../client-device'
 import type { Connection } from '../connection'
 import type { ErrorReply } from '../devices'
-import type { World } from '../world'
+import type { ServiceState } from '../state'
 
 /** Handles one stanza. For an IQ it returns the content of the result, if any. */
-export type Handler = (stanza: BinaryNode, connection: Connection, world: World) => BinaryNode[] | undefined
+export type Handler = (stanza: BinaryNode, connection: Connection, state: ServiceState) => BinaryNode[] | undefined
 
 /** Keyed by the stanza's `nameOf`. */
 export type Handlers = Record<string, Handler>
@@ -27,7 +27,7 @@ export function loggedIn({ device }: Connection): ClientDevice {
   return device
 }
 
-export function ownAccount(connection: Connection, { accounts }: World): Account {
+export function ownAccount(connection: Connection, { accounts }: ServiceState): Account {
   return accounts.find(loggedIn(connection).owner.pn)!
 }
 

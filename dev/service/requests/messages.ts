@@ -8,27 +8,27 @@ import { takeNewsletterMessage } from './newsletters'
 const MISSING_TOKEN = 463
 
 export const messageHandlers: Handlers = {
-  message(message, connection, world) {
+  message(message, connection, state) {
     const sender = loggedIn(connection)
     const { id, to, type } = message.attrs
-    const recipient = world.accounts.find(to)
-    const newsletter = world.newsletters.get(to)
+    const recipient = state.accounts.find(to)
+    const newsletter = state.newsletters.get(to)
     if (recipient) checkToken(message, recipient)
-    else if (newsletter) takeNewsletterMessage(message, ownAccount(connection, world), newsletter)
-    else if (!world.groups.get(to) && !isJidStatusBroadcast(to)) throw new Refusal(404, 'item-not-found')
+    else if (newsletter) takeNewsletterMessage(message, ownAccount(connection, state), newsletter)
+    else if (!state.groups.get(to) && !isJidStatusBroadcast(to)) throw new Refusal(404, 'item-not-found')
 
     connection.send({ tag: 'ack', attrs: { id, from: to, class: 'message', type, t: now() } })
-    routeMessage(message, sender, world)
+    routeMessage(message, sender, state)
     return undefined
   },
 
   /** A receipt takes its message off the offline queue, and is forwarded to the message's sender. */
-  receipt(receipt, connection, world) {
+  receipt(receipt, connection, state) {
     const device = loggedIn(connection)
     const { id, to, type } = receipt.attrs
     device.acknowledge(receipt)
     connection.send({ tag: 'ack', attrs: { id, from: to, class: 'receipt', type } })
-    routeReceipt(receipt, device, world)
+    routeReceipt(receipt, device, state)
     return undefined
   },
 
@@ -37,10 +37,10 @@ export const messageHandlers: Handlers = {
     return undefined
   },
 
-  call(call, connection, world) {
+  call(call, connection, state) {
     const { id, to } = call.attrs
     connection.send({ tag: 'ack', attrs: { id, from: to, class: 'call' } })
-    routeCall(call, loggedIn(connection), world)
+    routeCall(call, loggedIn(connection), state)
     return undefined
   },
 }

@@ -12,11 +12,11 @@ import { found, type Handlers, ownAccount, Refusal } from './handler'
 
 export const newsletterRequests: Handlers = {
   /** Of the persisted GraphQL queries, only the one that creates a newsletter is implemented. */
-  'w:mex/query'(request, connection, world) {
+  'w:mex/query'(request, connection, state) {
     const queryId = getBinaryNodeChild(request, 'query')?.attrs.query_id
     if (queryId !== QueryIds.CREATE) throw new Refusal(501, 'feature-not-implemented')
     const { input } = JSON.parse(`${getBinaryNodeChildString(request, 'query')}`).variables
-    const { jid, name } = world.newsletters.add(input.name, ownAccount(connection, world))
+    const { jid, name } = state.newsletters.add(input.name, ownAccount(connection, state))
     const created = { id: jid, thread_metadata: { name: { text: name }, subscribers_count: '0', picture: null } }
     return [node('result', {}, Buffer.from(JSON.stringify({ data: { [XWAPaths.xwa2_newsletter_create]: created } })))]
   },

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { type BinaryNode, getBinaryNodeChild, USER_SERVER_JID } from '../../../lib/WABinary'
-import { Arrivals } from '../arrivals'
+import { AwaitableList } from '../awaitable-list'
 import { readBytes } from '../key-bundle'
 import { type Handlers, Refusal } from './handler'
 
@@ -27,8 +27,8 @@ export const pairingRequests: Handlers = {
       ...connection.offer,
       ref,
       wrappedKey: readBytes(registration, 'link_code_pairing_wrapped_companion_ephemeral_pub'),
-      answers: new Arrivals(),
-      greet(content) {
+      answers: new AwaitableList(),
+      sendPhoneKeys(content) {
         const attrs = { id: ref.toString('hex'), from: USER_SERVER_JID, type: 'link_code_companion_reg' }
         connection.send({ tag: 'notification', attrs, content: [withRef(content)] })
       },

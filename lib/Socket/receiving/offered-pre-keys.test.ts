@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { eventually } from '../../../dev/eventually'
 import { type Account, type Service, startService } from '../../../dev/service'
-import type { PlayedDevice } from '../../../dev/service/played-device'
 import { keysIn } from '../../../dev/service/retry-receipts'
+import type { SimulatedDevice } from '../../../dev/service/simulated-device'
 import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
 import { linkHost } from '../sending/test-host'
@@ -49,7 +49,7 @@ test('messages of several new sessions from one offered pre-key are decrypted, a
   socket.ev.on('messages.upsert', ({ messages }) => texts.push(...messages.flatMap(m => m.message?.conversation ?? [])))
   const ids = ['A', 'B', 'C']
   const offers = await failTwice(guest.pn, ids)
-  const phone = guest.devices.get(0) as PlayedDevice
+  const phone = guest.devices.get(0) as SimulatedDevice
   for (const [at, id] of ids.entries()) {
     arrive(id, guest.pn, await phone.encrypt({ conversation: id }, service.connection!.device!, offers[at]))
   }

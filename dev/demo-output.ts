@@ -1,6 +1,6 @@
 /** Terminal output for the demo of `npm start`. */
 
-export const tell = (text: string): void => console.error(`\n# ${text}`)
+export const printStep = (text: string): void => console.error(`\n# ${text}`)
 
 /** Prints a channel line with its QR data URL shortened. Skips info logs, which "getRecentLogs" still returns. */
 export function showAbridged(line: string): void {

@@ -1,19 +1,19 @@
 import { expect, it } from 'vitest'
 import type { BinaryNode } from '../../lib/WABinary'
-import { Arrivals } from './arrivals'
+import { AwaitableList } from './awaitable-list'
 import type { Owner } from './devices'
-import { type Failure, PlayedDevice, type Reading } from './played-device'
+import { type Failure, type Reading, SimulatedDevice } from './simulated-device'
 
 const person = (phone: string): Owner => ({ name: phone, pn: `${phone}@s.whatsapp.net`, lid: undefined })
 const network = { openMedia: () => undefined, send: () => {} }
 
-it('reads a message once, and only from a device that its phone vouches for', async () => {
-  const reports = { read: new Arrivals<Reading>(), unreadable: new Arrivals<Failure>() }
-  const guest = new PlayedDevice(person('2'), 0, reports, network)
-  const phone = new PlayedDevice(person('1'), 0, reports, network)
-  const linked = new PlayedDevice(person('1'), 7, reports, network, phone.signal.identity.privateKey)
+it('a simulated device rejects a replayed message, and a new session without a device identity', async () => {
+  const reports = { read: new AwaitableList<Reading>(), unreadable: new AwaitableList<Failure>() }
+  const guest = new SimulatedDevice(person('2'), 0, reports, network)
+  const phone = new SimulatedDevice(person('1'), 0, reports, network)
+  const linked = new SimulatedDevice(person('1'), 7, reports, network, phone.signal.identity.privateKey)
 
-  const write = async (author: PlayedDevice, conversation: string) => {
+  const write = async (author: SimulatedDevice, conversation: string) => {
     const { content } = await author.compose({ conversation }, conversation, guest.owner.pn, [guest])
     const [participants, ...identity] = content as BinaryNode[]
     const [to] = participants!.content as BinaryNode[]
@@ -30,7 +30,7 @@ it('reads a message once, and only from a device that its phone vouches for', as
   const withoutIdentity = { ...third, content: third.content.slice(0, 1) }
   for (const stanza of [second, first, first, withoutIdentity]) guest.deliver(stanza)
 
-  await reports.unreadable.reach(2)
+  await reports.unreadable.untilCount(2)
   expect(reports.read.all.map(({ id }) => id)).toEqual(['second', 'first'])
   expect(reports.unreadable.all.map(({ id, reason }) => `${id}: ${reason}`)).toEqual([
     'first: message with old counter 1 / 0',

@@ -20,7 +20,7 @@ import {
   jidNormalizedUser,
 } from '../../lib/WABinary'
 import { proto } from '../../ZIZidur'
-import type { Arrivals } from './arrivals'
+import type { AwaitableList } from './awaitable-list'
 import { checkDeviceIdentity, signDeviceIdentity } from './device-identity'
 import { addressOf, type Device, type ErrorReply, type KeyBundle, type Owner, type Received } from './devices'
 import { keysIn } from './retry-receipts'
@@ -44,8 +44,8 @@ export interface Failure extends Received {
 
 /** Where a user's devices record the messages that they could and could not decrypt. */
 export interface Reports {
-  read: Arrivals<Reading>
-  unreadable: Arrivals<Failure>
+  read: AwaitableList<Reading>
+  unreadable: AwaitableList<Failure>
 }
 
 /** What a device needs from the service. */
@@ -56,7 +56,7 @@ export interface DeviceNetwork {
 }
 
 /** A simulated phone or linked device. Its 1:1 sessions use an independent Signal library, not the engine's code. */
-export class PlayedDevice implements Device {
+export class SimulatedDevice implements Device {
   readonly signal = createSignalStore()
   readonly keyIndex: number | undefined
   keyError?: ErrorReply
@@ -64,7 +64,7 @@ export class PlayedDevice implements Device {
   /** Its sent messages and their recipients by id, for retry receipts. */
   readonly #written = new Map<string, { message: proto.Message; devices: Device[] }>()
   /** A promise chain that serialises encryption and decryption, since each advances a ratchet. */
-  #turn: Promise<unknown> = Promise.resolve()
+  #queue: Promise<unknown> = Promise.resolve()
 
   constructor(
     readonly owner: Owner,
@@ -82,13 +82,13 @@ export class PlayedDevice implements Device {
   }
 
   deliver(stanza: BinaryNode): void {
-    if (stanza.tag === 'message') this.#turn = this.#turn.then(() => this.#read(stanza))
-    if (stanza.attrs.type === 'retry') this.#turn = this.#turn.then(() => this.#writeAgain(stanza))
+    if (stanza.tag === 'message') this.#queue = this.#queue.then(() => this.#read(stanza))
+    if (stanza.attrs.type === 'retry') this.#queue = this.#queue.then(() => this.#resend(stanza))
   }
 
   /** Pauses the device until the promise resolves. */
-  rest(until: Promise<unknown>): void {
-    this.#turn = this.#turn.then(() => until)
+  pauseUntil(resumed: Promise<unknown>): void {
+    this.#queue = this.#queue.then(() => resumed)
   }
 
   async #read(stanza: BinaryNode): Promise<void> {
@@ -153,7 +153,7 @@ export class PlayedDevice implements Device {
   /** Builds a message stanza for these devices. In a group they share one "skmsg", and each gets the sender key. */
   compose(message: proto.Message, id: string, to: string, devices: Device[]): Promise<BinaryNode> {
     this.#written.set(id, { message, devices })
-    const composing = this.#turn.then(async () => {
+    const composing = this.#queue.then(async () => {
       const sealed = isJidGroup(to) ? this.#senderKeys.seal(to, pad(message)) : undefined
       const axolotlSenderKeyDistributionMessage = sealed?.distribution
       const content = sealed
@@ -172,12 +172,12 @@ export class PlayedDevice implements Device {
       ]
       return { tag: 'message', attrs: { id, to, type: 'text' }, content: nodes }
     })
-    this.#turn = composing.catch(() => undefined)
+    this.#queue = composing.catch(() => undefined)
     return composing
   }
 
   /** Answers a retry receipt: resends in a new session, from the receipt's key bundle or else a freshly fetched one. */
-  async #writeAgain(receipt: BinaryNode): Promise<void> {
+  async #resend(receipt: BinaryNode): Promise<void> {
     const { id = '', from = '' } = receipt.attrs
     const { message, devices } = this.#written.get(id) ?? {}
     const asker = devices?.find(device => [true, false].some(byLid => addressOf(device, byLid) === from))

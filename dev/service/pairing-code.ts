@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, hkdfSync, pbkdf2, randomBytes } from 
 import { promisify } from 'node:util'
 import type { PrivateKey } from '@signalapp/libsignal-client'
 import type { BinaryNode } from '../../lib/WABinary'
-import type { Arrivals } from './arrivals'
+import type { AwaitableList } from './awaitable-list'
 import { readBytes } from './key-bundle'
 import { agree, generateAgreementKeys, publicBytes } from './noise'
 import { toPublicKey } from './signal-store'
@@ -12,24 +12,24 @@ export interface CodeExchange {
   /** The device's ephemeral public key, encrypted with a key derived from the code. */
   wrappedKey: Uint8Array
   /** Sends the phone's keys to the device. */
-  greet(content: BinaryNode[]): void
+  sendPhoneKeys(content: BinaryNode[]): void
   /** The device's `companion_finish` nodes. */
-  answers: Arrivals<BinaryNode>
+  answers: AwaitableList<BinaryNode>
 }
 
 /** The phone's side of pairing by code: agrees with the device on the secret for the device identity's HMAC. */
 export async function agreeByCode(
   code: string,
-  { wrappedKey, greet, answers }: CodeExchange,
+  { wrappedKey, sendPhoneKeys, answers }: CodeExchange,
   phoneKey: PrivateKey,
 ): Promise<{ identityKey: Uint8Array; secret: Buffer }> {
   const ephemeral = generateAgreementKeys()
   const phoneIdentity = phoneKey.getPublicKey().getPublicKeyBytes()
-  greet([
+  sendPhoneKeys([
     node('link_code_pairing_wrapped_primary_ephemeral_pub', await wrap(publicBytes(ephemeral), code)),
     node('primary_identity_pub', phoneIdentity),
   ])
-  const answer = (await answers.reach(answers.all.length + 1)).at(-1)
+  const answer = (await answers.untilCount(answers.all.length + 1)).at(-1)
 
   const sharedKey = agree(ephemeral, await unwrap(wrappedKey, code))
   const identityKey = readBytes(answer, 'companion_identity_public')

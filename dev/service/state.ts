@@ -1,6 +1,6 @@
 import type { BinaryNode } from '../../lib/WABinary'
 import type { Accounts, PairingOffers } from './accounts'
-import type { Arrivals } from './arrivals'
+import type { AwaitableList } from './awaitable-list'
 import type { Connection } from './connection'
 import type { Faults } from './faults'
 import type { Wire } from './frames'
@@ -11,7 +11,7 @@ import type { Newsletters } from './newsletters'
 import type { ServerIdentity } from './noise'
 
 /** The service's state, shared by all connections. */
-export interface World {
+export interface ServiceState {
   identity: ServerIdentity
   wire: Wire
   faults: Faults
@@ -23,7 +23,7 @@ export interface World {
   mediaFiles: MediaFiles
   /** Open connections, the latest last. */
   connections: Set<Connection>
-  received: Arrivals<{ name: string; stanza?: BinaryNode }>
+  received: AwaitableList<{ name: string; stanza?: BinaryNode }>
   /** Protocol violations by clients. */
   complaints: Error[]
 }
