@@ -46,7 +46,7 @@ export function withIdentities(storage: SignalStorage, keys: TransactionalKeySto
       // As in `removePreKey`, a failure from here on is only logged, or the decrypted message would be lost
       if (!record.open) return
       await saveIdentity(id, record.open.identityKey).catch(err =>
-        logger.warn({ err, id }, 'failed to note an identity'),
+        logger.warn({ err, id }, 'failed to save an identity key'),
       )
     },
   }

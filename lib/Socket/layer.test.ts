@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { extendLayer } from './layer'
 
-test('an extended layer has the inner members, with live getters, unless it overrides them', () => {
+test('an extended layer keeps the inner members that it does not override, and its getters return current values', () => {
   let me = 'before pairing'
   const inner = {
     get user() {

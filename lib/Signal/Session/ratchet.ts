@@ -56,7 +56,7 @@ export function encryptInSession(session: Session, ownIdentity: Uint8Array, plai
     ciphertext: aesEncrypWithIV(plaintext, cipherKey, iv),
   })
   const message = Buffer.concat([content, macOf(content, macKey, ownIdentity, identityKey)])
-  return { session: { ...session, sending: nextChainKey(sending) }, message }
+  return { session: { ...session, sending: nextChain(sending) }, message }
 }
 
 export async function decryptInSession(
@@ -109,10 +109,10 @@ export function sendingRatchetStep(rootKey: Uint8Array, peerRatchetKey: Uint8Arr
 }
 
 function ratchetStep(rootKey: Uint8Array, own: CurveKeyPair, peerRatchetKey: Uint8Array) {
-  return deriveRootKey(Curve.sharedKey(own.private, peerRatchetKey), { salt: rootKey, info: 'WhisperRatchet' })
+  return deriveRootAndChain(Curve.sharedKey(own.private, peerRatchetKey), { salt: rootKey, info: 'WhisperRatchet' })
 }
 
-export function deriveRootKey(secret: Uint8Array, options: { salt?: Uint8Array; info: string }) {
+export function deriveRootAndChain(secret: Uint8Array, options: { salt?: Uint8Array; info: string }) {
   const keys = hkdf(secret, 64, options)
   return { rootKey: keys.subarray(0, 32), chain: { key: keys.subarray(32), counter: 0 } }
 }
@@ -124,16 +124,17 @@ export function deriveRootKey(secret: Uint8Array, options: { salt?: Uint8Array; 
 function takeMessageSeed(chain: ReceivingChain, counter: number): { seed: Uint8Array; rest(): ReceivingChain } {
   if (counter < chain.counter) {
     const found = chain.skipped.find(key => key.counter === counter)
+    // A duplicate, or older than the skipped keys that are kept
     if (!found) throw new Error(MISSING_KEYS_ERROR_TEXT)
     return { seed: found.seed, rest: () => ({ ...chain, skipped: chain.skipped.filter(key => key !== found) }) }
   }
 
   const passed: Chain[] = []
   let current: Chain = chain
-  for (; current.counter < counter; current = nextChainKey(current)) passed.push(current)
+  for (; current.counter < counter; current = nextChain(current)) passed.push(current)
   const rest = () => {
     const skipped = passed.map(position => ({ counter: position.counter, seed: messageSeed(position) }))
-    return { ...chain, ...nextChainKey(current), skipped: [...chain.skipped, ...skipped].slice(-MAX_SKIPPED) }
+    return { ...chain, ...nextChain(current), skipped: [...chain.skipped, ...skipped].slice(-MAX_SKIPPED) }
   }
   return { seed: messageSeed(current), rest }
 }
@@ -142,7 +143,7 @@ const MESSAGE_SEED = Buffer.from([1])
 const CHAIN_SEED = Buffer.from([2])
 
 const messageSeed = (chain: Chain): Uint8Array => hmacSign(MESSAGE_SEED, chain.key)
-const nextChainKey = ({ key, counter }: Chain): Chain => ({ key: hmacSign(CHAIN_SEED, key), counter: counter + 1 })
+const nextChain = ({ key, counter }: Chain): Chain => ({ key: hmacSign(CHAIN_SEED, key), counter: counter + 1 })
 
 function messageKeys(seed: Uint8Array) {
   const keys = hkdf(seed, 80, { info: 'WhisperMessageKeys' })

@@ -2,7 +2,7 @@ import type { CurveKeyPair } from '../../Types/auth'
 import type { E2ESession } from '../../Types/signal'
 import { Curve, generateSignalPubKey } from '../../Utils/common/crypto'
 import type { PreKeyMessage } from './messages'
-import { deriveRootKey, equalBytes, type Session, sendingRatchetStep } from './ratchet'
+import { deriveRootAndChain, equalBytes, type Session, sendingRatchetStep } from './ratchet'
 
 /** X3DH as the initiator: starts a session from a device's key bundle. */
 export function initiateSession(identity: CurveKeyPair, peer: E2ESession): Session {
@@ -65,4 +65,4 @@ export const isSameBaseKey = (one: Uint8Array, other: Uint8Array): boolean =>
   equalBytes(one, other) || equalBytes(Curve.sharedKey(PROBE_KEY, one), Curve.sharedKey(PROBE_KEY, other))
 
 const deriveInitialKeys = (secrets: Uint8Array[]) =>
-  deriveRootKey(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })
+  deriveRootAndChain(Buffer.concat([Buffer.alloc(32, 0xff), ...secrets]), { info: 'WhisperText' })

@@ -65,7 +65,7 @@ describe('the pre-key check at login', () => {
     ['uploads a full stock when the server has none', 0, true, range(11, 812)],
     ['uploads a few when the server runs low', 5, true, range(11, 5)],
     ['uploads none when the server has enough', 6, true, undefined],
-    ['uploads a few when the newest one is missing here', 6, false, range(11, 5)],
+    ['uploads a few when the newest one is missing from the key store', 6, false, range(11, 5)],
     ['uploads none when the count is not a number', Number.NaN, true, undefined],
   ])('%s', async (_name, value, newestIsStored, uploaded) => {
     Object.assign(connection.creds, { nextPreKeyId: 11, firstUnuploadedPreKeyId: 11 })
@@ -116,7 +116,7 @@ describe('a pre-key upload', () => {
   })
 })
 
-test('a digest that the service lacks triggers an upload, and the call still rejects', async () => {
+test('when the service has no digest of our keys, the digest check uploads pre-keys and still rejects', async () => {
   expect(await settle(digestKeyBundle(connection))).toBe('encrypt/get digest returned no digest node')
   reply = answer({ tag: 'digest', attrs: {} })
   expect(await settle(digestKeyBundle(connection))).toBeUndefined()

@@ -186,13 +186,14 @@ test('a null result gives no admin count, and makes creating a newsletter reject
 
 test.each([
   [
+    'an object with an id of its own is returned whole, not its "result"',
     { id: JID, result: { id: 'other' } },
     { id: JID, result: { id: 'other' } },
   ],
-  [{ id: 1, result: {} }, null],
-  [JID, null],
-  [null, null],
-])('parses the metadata in %j as %j', (answer, metadata) => {
+  ['an object without a valid id gives null', { id: 1, result: {} }, null],
+  ['a string gives null', JID, null],
+  ['null gives null', null, null],
+])('parses newsletter metadata: %s', (_name, answer, metadata) => {
   expect(parseNewsletterMetadata(answer)).toEqual(metadata)
 })
 

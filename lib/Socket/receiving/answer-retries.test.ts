@@ -72,7 +72,7 @@ test.each(['@c.us', ':1@s.whatsapp.net'])('a message to "<number>%s" is found fo
   expect(await askAgain({ from: guest.pn, id: message!.key.id! })).toContain('message')
 })
 
-test('retry receipts for unknown ids are ignored from strangers and renew a session at most five times', async () => {
+test("a stranger's retry receipts for unknown ids are ignored, a contact's renew the session at most five times", async () => {
   const ids = Array.from({ length: 1000 }, (_, at) => `${at}`)
   expect(await askAgain({ from: stranger.pn, id: 'made up' }, ids)).toEqual([])
   const caused: string[] = []
@@ -114,9 +114,12 @@ test("a retry receipt for an unknown message renews only that device's session a
 })
 
 test.each([
-  ['alone', () => askAgain({ from: guest.pn })],
-  ['after unknown ids', (time: number) => askAgain({ from: guest.pn, id: `made up ${time}` }, [id])],
-])('retry receipts that list a message %s cause at most two resends and three new sessions', async (_, ask) => {
+  ['a known message', () => askAgain({ from: guest.pn })],
+  [
+    'a known message listed after an unknown one',
+    (time: number) => askAgain({ from: guest.pn, id: `made up ${time}` }, [id]),
+  ],
+])('repeated retry receipts for %s cause at most two resends and three new sessions', async (_, ask) => {
   const caused: string[] = []
   for (let time = 0; time < 7; time++) caused.push(...(await ask(time)))
   expect(caused.filter(name => name === 'message')).toHaveLength(2)
@@ -140,8 +143,8 @@ test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
   await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
 })
 
-test('nobody pushes an invitation out of the retry cache', async () => {
-  // Neither by exhausting the retries of a message with the same id, nor by flooding with peer requests
+test('neither undecryptable messages with its id nor many peer requests evict an invitation from the retry cache', async () => {
+  // The undecryptable messages exhaust the retries of that id
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]
   for (let time = 0; time < 6; time++) {
     service.connection!.send({ tag: 'message', attrs: { id, from: stranger.pn }, content })

@@ -105,7 +105,12 @@ const TABLE: [kind: string, stanza: Stanza, answers: string[], isUpserted: boole
   ['a malformed call', { tag: 'call', attrs: { from: GUEST } }, ['ack'], false],
   ['a read receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'read' } }, ['ack read'], false],
   ['a retry receipt', { tag: 'receipt', attrs: { from: GUEST, type: 'retry' } }, ['ack retry'], false],
-  ['a notification', { tag: 'notification', attrs: { from: GUEST, type: 'unheard of' } }, ['ack unheard of'], false],
+  [
+    'a notification of type "unheard of"',
+    { tag: 'notification', attrs: { from: GUEST, type: 'unheard of' } },
+    ['ack unheard of'],
+    false,
+  ],
 ]
 
 let nextId = 0
@@ -117,13 +122,17 @@ function arrive([, { tag = 'message', attrs, content }]: (typeof TABLE)[number],
 const allAnswered = (count: number) => eventually(() => expect(answers.size).toBe(count))
 const settle = () => new Promise(resolve => setTimeout(resolve, 50))
 
-test.each(TABLE)('%s is answered with $2', async (...row) => {
-  const id = arrive(row)
-  await allAnswered(1)
-  await settle()
-  expect(answers.get(id)).toEqual(row[2])
-  expect(upserted.map(({ key }) => key.id)).toEqual(row[3] ? [id] : [])
-})
+// Joined, as the runner would truncate a list in the title
+test.each(TABLE.map(row => [row[0], row[2].join(', '), row] as const))(
+  '%s is answered with "%s"',
+  async (_kind, _answers, row) => {
+    const id = arrive(row)
+    await allAnswered(1)
+    await settle()
+    expect(answers.get(id)).toEqual(row[2])
+    expect(upserted.map(({ key }) => key.id)).toEqual(row[3] ? [id] : [])
+  },
+)
 
 test.each<[what: string, attrs: BinaryNode['attrs'], to: string | undefined]>([
   ['a recipient by LID', { recipient: '2000@lid' }, HOST],
@@ -135,7 +144,7 @@ test.each<[what: string, attrs: BinaryNode['attrs'], to: string | undefined]>([
   expect(core.sent[0]?.attrs).toMatchObject({ type: 'sender', recipient: attrs.recipient, to })
 })
 
-test('whatever fails around them, stanzas are answered once, in order, and messages delivered', async () => {
+test('stanzas are answered once and in order, and messages delivered, while sends, storage and listeners fail', async () => {
   failures = 0.3
   const expected = Array.from({ length: 600 }, () => {
     const row = random.pick(TABLE)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { scriptedCore } from '../test-core'
 import { dropSession } from './broken-sessions'
 
-test('a session is dropped between two messages, never while one is leaving', async () => {
+test('a broken session is deleted only after the message being sent has left', async () => {
   const core = scriptedCore()
   const done: string[] = []
   Object.assign(core.signalRepository, { deleteSession: async ([jid]: string[]) => done.push(`dropped ${jid}`) })

@@ -37,7 +37,7 @@ async function failTwice(from: string, ids: string[]) {
     .flatMap(receipt => keysIn(receipt!) ?? [])
 }
 
-test('a device is offered the same pre-key until it uses it, and no other device is', async () => {
+test('repeated retry receipts offer a device the same pre-key, and another device a different one', async () => {
   const { nextPreKeyId: first } = socket.authState.creds
   const offers = [...(await failTwice(guest.pn, ['A', 'B', 'C'])), ...(await failTwice('666@s.whatsapp.net', ['D']))]
   expect(offers.map(({ preKey }) => preKey?.id)).toEqual([first, first, first, first + 1])

@@ -148,7 +148,7 @@ test.each(['to a guest', 'in a group'])(
   },
 )
 
-test("a new contact's first messages in a group are not overtaken while their addresses are stored", async () => {
+test("a new contact's first two group messages arrive in order, though the second comes while the LID is being stored", async () => {
   const group = service.addGroup({ subject: 'Party', members: [host, guest] })
   const { socket, receivedTexts } = await connected()
   const { set } = auth.keys

@@ -103,7 +103,7 @@ test.each(['get', 'del'] as const)('a failing placeholderResendCache.%s is only 
   await core.end()
 })
 
-test('a flood of empty messages gets its acks and stubs, and only its share of the requests to the phone', async () => {
+test('a flood of empty messages is acked and emitted, with requests to the phone limited per sender and in total', async () => {
   const { core } = start()
   let stubs = 0
   core.ev.on('messages.upsert', ({ messages }) => (stubs += messages.length))

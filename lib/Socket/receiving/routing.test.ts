@@ -115,16 +115,19 @@ test.each(BACKLOGS)('a backlog of %s messages above the memory limit is processe
   expect(answered()).toEqual(ids)
 })
 
-test.each(BACKLOGS)("during a retry pause, %s messages above their sender's quota stay unacked", async (_, offline) => {
-  const resume = await pauseForRetry(offline)
-  for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
-  arrive('message', { id: 'reply', from: GUEST, offline }, enc())
-  await resume()
-  expect(answered()).toEqual([...'01234567', 'reply'])
-  expect(upserted).toEqual(['unreadable', ...answered()])
-})
+test.each(BACKLOGS)(
+  "while the queue pauses after a retry receipt, %s messages above their sender's quota stay unacked",
+  async (_, offline) => {
+    const resume = await pauseForRetry(offline)
+    for (let at = 0; at < 20; at++) arrive('message', { id: `${at}`, from: STRANGER, offline }, enc(MEGABYTE))
+    arrive('message', { id: 'reply', from: GUEST, offline }, enc())
+    await resume()
+    expect(answered()).toEqual([...'01234567', 'reply'])
+    expect(upserted).toEqual(['unreadable', ...answered()])
+  },
+)
 
-test("above the total memory limit, stanzas above their sender's quota stay unacked without a pause", async () => {
+test("a queue above its total memory limit leaves stanzas above their sender's quota unacked, even if it is not paused", async () => {
   const release = holdMessages()
   for (let at = 0; at < 30; at++) {
     arrive('message', { id: `${at}`, from: STRANGER, offline: '1' }, enc(MEGABYTE))

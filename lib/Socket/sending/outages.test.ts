@@ -30,7 +30,7 @@ function snapshotFolder(from: string, to: string): void {
   for (const name of readdirSync(from)) linkSync(join(from, name), join(to, name))
 }
 
-test('a process killed right after a stanza has left: the next one goes on from what is on disk', async () => {
+test('messages stay readable after the process is killed right after sending, and restarted from what is on disk', async () => {
   const home = mkdtempSync(join(tmpdir(), 'killed-'))
   const host = newPerson()
   const [anna, levi] = [newPerson(), newPerson()]

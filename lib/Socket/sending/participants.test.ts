@@ -21,7 +21,7 @@ const messageIn = (node: BinaryNode | undefined) =>
   proto.Message.decode(unpadRandomMax16(getBinaryNodeChildBuffer(node, 'enc')!))
 
 test.each<[string, SocketOptions['patchMessageBeforeSending'], string[]]>([
-  ['a common message', message => message, ['Come!', 'Come!']],
+  ['a message that is the same for all devices', message => message, ['Come!', 'Come!']],
   [
     'a message patched per device',
     (_, jids = []) => jids.map(recipientJid => ({ recipientJid, message: { conversation: recipientJid } })),

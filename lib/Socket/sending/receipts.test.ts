@@ -35,7 +35,7 @@ test('sends one read receipt per chat, of type "read-self" if read receipts are 
   expect(await receiptsOf(sending => readMessages(sending, keys), 'none')).toEqual(read('read-self'))
 })
 
-test('a receipt for what another own device has sent goes to that device, or into the group', async () => {
+test("a receipt for a message from another of the host's devices goes to that device, or to the group it was sent in", async () => {
   const own = '100:2@s.whatsapp.net'
   const confirm = (chat: string) => receiptsOf(sending => sendReceipt(sending, chat, own, ['1'], 'sender'))
   expect(await confirm(GUEST)).toMatchObject([{ to: own, recipient: GUEST, type: 'sender' }])

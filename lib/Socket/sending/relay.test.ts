@@ -146,7 +146,7 @@ test('a group gets one copy for all, and the key to it once', async () => {
   `)
 })
 
-test('a status goes to those who are named', async () => {
+test('a status is sent only to the recipients in statusJidList', async () => {
   const status = 'status@broadcast'
   const options = { messageId: 'ID', statusJidList: [guest.pn] }
   expect(await stanzaOf(socket.sendMessage(status, { text: 'Soon!' }, options))).toMatchInlineSnapshot(`

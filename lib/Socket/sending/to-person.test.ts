@@ -34,7 +34,7 @@ const breakKeys = (person: Account, numbers = [0, 1]) => {
   for (const number of numbers) person.devices.get(number)!.keyError = { code: 406, text: 'not-acceptable' }
 }
 
-test('a batch of invitations: every device of every guest, and the other ones of the host, read each once', async () => {
+test("each invitation of a batch is read once on every reachable device of its guest, and on the host's other devices", async () => {
   const guests = Array.from({ length: 12 }, (_, at) =>
     newPerson({ devices: 2 + (at % 2), ...(at % 4 === 3 && { lid: null }) }),
   )
@@ -110,7 +110,7 @@ test("when key requests for one of the host's devices fail, all other devices ge
   await socket.end()
 })
 
-test('keys that were refused when they were fetched ahead are asked for again', async () => {
+test('a key bundle that was refused to the prefetch is requested again when the message is sent', async () => {
   const guest = newPerson()
   service.refuse(asksForKeysOf(guest, 1), 503, { times: 1 })
   await socket.sendMessage(guest.pn, { text: 'Come!' })
@@ -167,7 +167,7 @@ test('the service is not asked again for the LID of a guest who has none', async
   for (const answer of answers) answer()
 })
 
-test('a guest whom the service names by LID alone gets the invitation again when asking by LID', async () => {
+test('a guest whom the service lists only by LID gets a resend when the retry receipt comes from that LID', async () => {
   const guest = newPerson({ devices: 1 })
   guest.answersByLid = true
   // The reply omits an unknown number, so this one does not tell whose LID it lists

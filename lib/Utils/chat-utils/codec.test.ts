@@ -77,7 +77,7 @@ test("decodes patches to the encoder's state, with one mutation per index: the l
   expect(states[0]).toEqual(newLTHashState())
 })
 
-test('a forged patch is skipped, and the hash of the next one gives the gap away', async () => {
+test('a forged patch is skipped, the next one fails the LTHash check, and the remaining ones are skipped', async () => {
   const { patches } = await mutePatches('a', 'b', 'c', 'd')
   patches[1]!.patchMac = Buffer.alloc(32)
   const decoded = await decode(patches)
@@ -131,7 +131,7 @@ test.each<[string, (record: proto.SyncdRecord) => unknown, string | RegExp, stri
   }
 })
 
-test('decodes a snapshot in several slices, and returns mutations only above the minimum version', async () => {
+test('decodes a snapshot in several event-loop turns, and returns mutations only above the minimum version', async () => {
   const { patches, states } = await mutePatches(...Array.from({ length: 250 }, (_, number) => `${number}`))
   const { version, snapshotMac: mac, keyId } = patches.at(-1)!
   const snapshot = { version, mac, keyId, records: patches.map(recordOf) }
@@ -171,7 +171,7 @@ test('reads the patches of a sync reply with and without a "patches" node, of kn
   ])
 })
 
-test('an endless blob is cut off', async () => {
+test('downloading an external blob fails with 413 above the size limit, and closes the stream', async () => {
   const megabyte = Buffer.alloc(2 ** 20)
   const endless = new Readable({ read: () => endless.push(megabyte) })
   vi.mocked(downloadContentFromMessage).mockResolvedValue(endless)

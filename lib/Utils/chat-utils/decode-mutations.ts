@@ -25,7 +25,7 @@ export interface DecodedMutations extends HashedRecords {
 }
 
 /** Records decoded and hashed between two yields to the event loop. */
-const SLICE_SIZE = 100
+const RECORDS_PER_TURN = 100
 
 /**
  * Decrypts mutations, or the records of a snapshot. One that can't be decrypted is skipped; a missing key, a malformed
@@ -56,7 +56,7 @@ export async function decodeSyncdMutations(
   }
 
   for (const [position, element] of mutations.entries()) {
-    if (position && position % SLICE_SIZE === 0) {
+    if (position && position % RECORDS_PER_TURN === 0) {
       generator.finish()
       await yieldToEventLoop()
     }

@@ -70,7 +70,7 @@ test('no two signatures share a nonce, which would give the private key away', (
   expect(new Set(commitments).size).toBe(3)
 })
 
-test('a private key that its owner has dropped or overwritten is not kept', () => {
+test('the cached form of a private key is freed with its buffer, and renewed when the buffer is overwritten', () => {
   const PrivateKeyObject = generateKeyPairSync('x25519').privateKey.constructor
   const peer = Curve.generateKeyPair().public
   const secret = Curve.generateKeyPair().private

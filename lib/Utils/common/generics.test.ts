@@ -12,7 +12,7 @@ test.each([
   expect(getKeyAuthor(key, 'mine')).toBe(author)
 })
 
-test('only fields without a value are removed', () => {
+test('trimUndefined removes undefined fields in place, and keeps null and 0', () => {
   const record = { a: undefined, b: null, c: 0 }
   expect(trimUndefined(record)).toBe(record)
   expect(Object.keys(record)).toEqual(['b', 'c'])

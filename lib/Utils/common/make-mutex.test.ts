@@ -25,7 +25,7 @@ test('tasks run one at a time in call order, even after one has failed', async (
   expect(results.map(result => result.status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
 })
 
-test('each key has its own queue, which stays one queue while anybody waits in it', async () => {
+test('tasks of one key run one at a time, even if one is added while another waits, and other keys run meanwhile', async () => {
   const { mutex } = makeKeyedMutex()
   const log: string[] = []
   const first = mutex('x', tracked(log, 'x1', 10))

@@ -7,7 +7,7 @@ type Work<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) =
 export const timedOut = (data?: unknown): StatusError =>
   new StatusError('Timed Out', { statusCode: DisconnectReason.timedOut, data })
 
-/** The error of what needs a connection that has ended, with status 428. */
+/** The error for work that needs the connection after it has closed, with status 428. */
 export const connectionClosed = (data?: unknown): StatusError =>
   new StatusError('Connection Closed', { statusCode: DisconnectReason.connectionClosed, data })
 

@@ -75,21 +75,21 @@ function deriveKeys(material: Uint8Array, salt: Uint8Array): [Uint8Array, Uint8A
 function checkCertificates({ leaf, intermediate }: proto.CertChain, serverStatic: Uint8Array): void {
   const { PUBLIC_KEY: rootKey, SERIAL: rootSerial } = WA_CERT_DETAILS
   const { Details } = proto.CertChain.NoiseCertificate
-  const refusal = (message: string) => new StatusError(message, { statusCode: 400 })
+  const handshakeError = (message: string) => new StatusError(message, { statusCode: 400 })
 
-  if (!rootKey) throw refusal("ZODADEZ_ROOT_KEY must hold the service's root public key, 64 hex digits")
-  if (!leaf?.details || !leaf.signature) throw refusal('invalid noise leaf certificate')
-  if (!intermediate?.details || !intermediate.signature) throw refusal('invalid noise intermediate certificate')
+  if (!rootKey) throw handshakeError("ZODADEZ_ROOT_KEY must hold the service's root public key, 64 hex digits")
+  if (!leaf?.details || !leaf.signature) throw handshakeError('invalid noise leaf certificate')
+  if (!intermediate?.details || !intermediate.signature) throw handshakeError('invalid noise intermediate certificate')
 
   const issuer = Details.decode(intermediate.details)
   if (!issuer.key || !Curve.verify(issuer.key, leaf.details, leaf.signature)) {
-    throw refusal('noise certificate signature invalid')
+    throw handshakeError('noise certificate signature invalid')
   }
   if (!Curve.verify(rootKey, intermediate.details, intermediate.signature)) {
-    throw refusal('noise intermediate certificate signature invalid')
+    throw handshakeError('noise intermediate certificate signature invalid')
   }
   const { key } = Details.decode(leaf.details)
   if (issuer.issuerSerial !== rootSerial || !key || !Buffer.from(serverStatic).equals(key)) {
-    throw refusal('certification match failed')
+    throw handshakeError('certification match failed')
   }
 }

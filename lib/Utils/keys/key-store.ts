@@ -12,7 +12,7 @@ import type { CacheStore } from '../../Types/config'
 import type { Logger } from '../../Types/logger'
 import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from '../common/make-mutex'
 import { makeTimedCache } from '../common/timed-cache'
-import { pause, settleAll } from '../common/waiting'
+import { pause, settleAllOrThrow } from '../common/waiting'
 import { filterPreKeyWrites, validateDeletions } from './pre-key-manager'
 
 type Value = SignalDataTypeMap[SignalKeyType] | null
@@ -38,7 +38,7 @@ interface Transaction {
 const context = new AsyncLocalStorage<Transaction | undefined>()
 
 /** These types bypass transactions: with writes deferred to a commit, a ratchet could run twice from the same state. */
-const WRITE_THROUGH_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
+const NON_TRANSACTIONAL_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
   'session',
   'sender-key',
   'identity-key',
@@ -100,11 +100,11 @@ export function addTransactionCapability(
         await store.set(ofType)
       }),
     )
-    await settleAll(writes)
+    await settleAllOrThrow(writes)
   }
 
   /** Locked by row, not by type: one guest's session does not wait for the writes of a thousand others. */
-  function writeThrough(data: SignalDataSet): Promise<void> {
+  function writeRows(data: SignalDataSet): Promise<void> {
     const rows = typesOf(data).flatMap(type => Object.keys(data[type] ?? {}).map(id => `${type} ${id}`))
     return writeLocks.mutex(rows, async () => store.set(data))
   }
@@ -161,7 +161,7 @@ export function addTransactionCapability(
 
     async get<T extends SignalKeyType>(type: T, ids: string[]) {
       const transaction = currentTransaction()
-      if (!transaction || WRITE_THROUGH_TYPES.has(type)) {
+      if (!transaction || NON_TRANSACTIONAL_TYPES.has(type)) {
         await commitOfClosedTransaction()
         return store.get(type, ids)
       }
@@ -175,11 +175,14 @@ export function addTransactionCapability(
     },
 
     async set(data) {
-      const [immediate, others] = splitWriteThrough(data)
+      const [nonTransactional, others] = splitByTransactional(data)
       const transaction = currentTransaction()
       if (transaction && others) stageWrites(transaction, others)
       await commitOfClosedTransaction()
-      await settleAll([immediate && writeThrough(immediate), !transaction && others && writeEachType(others)])
+      await settleAllOrThrow([
+        nonTransactional && writeRows(nonTransactional),
+        !transaction && others && writeEachType(others),
+      ])
     },
 
     async transaction(work, key) {
@@ -228,11 +231,11 @@ function toDataSet(byType: EntriesByType): SignalDataSet {
   return data as SignalDataSet
 }
 
-function splitWriteThrough(
+function splitByTransactional(
   data: SignalDataSet,
-): [immediate: SignalDataSet | undefined, others: SignalDataSet | undefined] {
-  const pick = (isWriteThrough: boolean): SignalDataSet | undefined => {
-    const types = typesOf(data).filter(type => WRITE_THROUGH_TYPES.has(type) === isWriteThrough)
+): [nonTransactional: SignalDataSet | undefined, others: SignalDataSet | undefined] {
+  const pick = (isNonTransactional: boolean): SignalDataSet | undefined => {
+    const types = typesOf(data).filter(type => NON_TRANSACTIONAL_TYPES.has(type) === isNonTransactional)
     return types.length ? Object.fromEntries(types.map(type => [type, data[type]])) : undefined
   }
   return [pick(true), pick(false)]

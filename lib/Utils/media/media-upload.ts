@@ -46,8 +46,8 @@ export function getWAUploadToServer(
   /** Hosts that stalled are tried last for a while: detecting a stall takes minutes, for each file of a batch. */
   const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
   /**
-   * The latest upload that stalled on every host: the start of its last attempt, and its timeout. Uploads that were
-   * queued by then fail too, or each would wait for every host to time out. Later ones try the hosts again.
+   * The latest upload that stalled on every host: the start of its last attempt, and its timeout. Uploads with the same
+   * timeout that were queued by then fail too, or each would wait for every host to time out. All others try the hosts.
    */
   let outage: { at: number; timeoutMs?: number } | undefined
 

@@ -13,7 +13,7 @@ import { toBuffer } from './media-source'
 export const REUPLOAD_REQUIRED_STATUS: readonly number[] = [410, 404]
 
 /** The media type, and so the HKDF info, of each message type. */
-const MEDIA_TYPES: { [Kind in keyof proto.Message]?: MediaType } = {
+const MEDIA_TYPE_OF_MESSAGE: { [Kind in keyof proto.Message]?: MediaType } = {
   imageMessage: 'image',
   documentMessage: 'document',
   videoMessage: 'video',
@@ -65,7 +65,7 @@ async function openFile(message: WAMessage, options: MediaDownloadOptions): Prom
     const { thumbnailDirectPath, mediaKey } = content[kind] as proto.Message.ExtendedTextMessage
     return downloadContentFromMessage({ directPath: thumbnailDirectPath, mediaKey }, 'thumbnail-link', options)
   }
-  const mediaType = kind && MEDIA_TYPES[kind]
+  const mediaType = kind && MEDIA_TYPE_OF_MESSAGE[kind]
   if (!mediaType) throw new StatusError(`"${kind}" message is not a media message`)
   return downloadContentFromMessage(content[kind] as DownloadableMedia, mediaType, options)
 }

@@ -18,7 +18,7 @@ import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
-import { getStream, ignoreErrorEvent } from './media-source'
+import { getStream, preventUnhandledError } from './media-source'
 import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
@@ -57,7 +57,7 @@ export async function prepareWAMessageMedia(
   const kind = KINDS.filter(kind => content[kind]).at(-1)
   const media = kind && content[kind]
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
-  if ('stream' in media) ignoreErrorEvent(media.stream)
+  if ('stream' in media) preventUnhandledError(media.stream)
 
   const own: CallerFields = trimUndefined({
     ...content,
@@ -83,16 +83,16 @@ export async function prepareWAMessageMedia(
     ...(kind === 'document' && { fileName: 'file' }),
     ...(background && { backgroundArgb: assertColor(background) }),
     ...(kind === 'sticker' && isForNewsletter && { stickerSentTs: Date.now() }),
-    ...describe(file, own),
+    ...mergeFields(file, own),
   }
   return proto.Message.fromObject({ [kind === 'video' && own.ptv ? 'ptvMessage' : `${kind}Message`]: record })
 }
 
 /** The caller's fields override the detected ones. Without a width from the caller, both dimensions are detected. */
-const describe = ({ width, height, ...found }: FileDescription, told: CallerFields) => ({
-  ...found,
-  ...told,
-  ...(!told.width && width && { width, height }),
+const mergeFields = ({ width, height, ...detected }: FileDescription, callerFields: CallerFields) => ({
+  ...detected,
+  ...callerFields,
+  ...(!callerFields.width && width && { width, height }),
 })
 
 /**
@@ -118,8 +118,8 @@ async function uploadWithCache(
     return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
   }
   const file = await upload(media, kind, own, options)
-  const told = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
-  const message = proto.Message.fromObject({ [`${kind}Message`]: describe(file, told) })
+  const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
+  const message = proto.Message.fromObject({ [`${kind}Message`]: mergeFields(file, callerFields) })
   await mediaCache.set(cacheableKey, proto.Message.encode(message).finish())
   logger?.debug('set cache')
   return file
@@ -142,7 +142,7 @@ async function uploadUnencrypted(
     })
     return { url: mediaUrl, directPath, fileSha256, fileLength }
   } finally {
-    await removeTemporaryFiles([filePath], logger)
+    await tryRemoveFiles([filePath], logger)
   }
 }
 
@@ -185,7 +185,7 @@ async function uploadEncrypted(
   } finally {
     // `describeFile` may still be reading the plaintext copy
     await extras
-    await removeTemporaryFiles([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
+    await tryRemoveFiles([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
   }
 }
 
@@ -235,7 +235,7 @@ async function describeFile(
 export const isTransient = (error: NodeJS.ErrnoException): boolean =>
   [408, 503].includes(statusCodeOf(error) ?? 0) || !!error.syscall
 
-async function removeTemporaryFiles(paths: string[], logger: Logger | undefined): Promise<void> {
+async function tryRemoveFiles(paths: string[], logger: Logger | undefined): Promise<void> {
   try {
     await removeFiles(paths)
     logger?.debug('removed tmp files')

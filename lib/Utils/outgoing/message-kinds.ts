@@ -153,8 +153,8 @@ export const extractUrlFromText = (text: string): string | undefined => text.mat
 
 /**
  * The part of a URL that phones underline as a link: without trailing punctuation, emoji, direction marks and unmatched
- * closing brackets. Escaped, because one character above U+00FF makes V8 store the embedded engine with two bytes for
- * each character.
+ * closing brackets. Escaped, because app/build.ts embeds this code as a string, and one character above U+00FF makes V8
+ * store all of it with two bytes for each character.
  */
 const UNDERLINED_LINK = /^.*(?<=[\w/=&#%+$@\-\u00c0-\u05f2\u0620-\u1fff\u3040-\ud7ff\uf900-\ufdff]|\([^()]*\))/
 

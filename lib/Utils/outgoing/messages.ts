@@ -48,7 +48,7 @@ export async function generateWAMessageContent(
 }
 
 /** With mentions but no `mentionAll`, these types leave `nonJidMentions` unset, where texts and polls send 0. */
-const KINDS_WITHOUT_NON_JID_MENTIONS: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
+const KINDS_OMITTING_ZERO_MENTIONS: ReadonlySet<string | undefined> = new Set<keyof proto.Message>([
   'contactMessage',
   'contactsArrayMessage',
   'locationMessage',
@@ -62,7 +62,7 @@ const KINDS_WITHOUT_NON_JID_MENTIONS: ReadonlySet<string | undefined> = new Set<
 ])
 
 function mentionContext(message: proto.Message, { mentions, mentionAll }: AnyMessageContent): proto.ContextInfo {
-  const leavesUnset = contextOwner(message)?.contextInfo || KINDS_WITHOUT_NON_JID_MENTIONS.has(getContentType(message))
+  const leavesUnset = contextOwner(message)?.contextInfo || KINDS_OMITTING_ZERO_MENTIONS.has(getContentType(message))
   return {
     mentionedJid: mentions?.length ? mentions : undefined,
     nonJidMentions: mentionAll ? 1 : leavesUnset ? undefined : 0,

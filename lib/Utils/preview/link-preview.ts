@@ -49,17 +49,17 @@ export async function getUrlInfo(
   return options.uploadImage ? schedule(load) : previews.get(`${options.thumbnailWidth} ${text}`, load, schedule)
 }
 
-const MAX_LOAD_MS = PAGE_TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
+const MAX_DOWNLOAD_MS = PAGE_TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
 
 /** Guests get the same link, or pages that share a picture. */
 const previews = makeRevalidatingCache<UrlInfo | undefined>({
   // A picture that is too large or can't be decoded is `undefined`, one that failed is absent
   isComplete: info => !!info && (!info.originalThumbnailUrl || 'jpegThumbnail' in info),
-  maxLoadMs: MAX_LOAD_MS,
-  // Or a dead page or picture would hold up a host who orders for one guest at a time
+  maxMeasuredMs: MAX_DOWNLOAD_MS,
+  // Otherwise a dead page or picture would hold up an application that sends to one guest at a time
   maxWaitMs: 1000,
 })
-const thumbnails = makeRevalidatingCache<Uint8Array | undefined>({ maxLoadMs: MAX_LOAD_MS })
+const thumbnails = makeRevalidatingCache<Uint8Array | undefined>({ maxMeasuredMs: MAX_DOWNLOAD_MS })
 
 async function withTimeout<T>(ms: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const limit = new AbortController()
@@ -100,7 +100,7 @@ async function previewPage(
     logger?.debug({ err: (error as Error).stack, url: address.origin }, 'error in generating thumbnail')
   }
   const key = `${thumbnailWidth} ${image}`
-  // The first look may take its time, a revalidation may not hold up the card
+  // A picture's first download is awaited. While a failed one is revalidated, the preview may be served without it
   if (thumbnails.isStale(key)) onPartial?.({ ...info })
   try {
     info.jpegThumbnail = await thumbnails.get(key, async () => {

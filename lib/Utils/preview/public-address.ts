@@ -38,12 +38,13 @@ const embeddedInV6 = (subnets: string[]) =>
     }),
   )
 
-const publicRanges = listOf([PUBLIC_V6, ...embeddedInV6(['0.0.0.0/0'])])
-const privateRanges = listOf([...NOT_PUBLIC_V4, ...NOT_PUBLIC_V6, ...embeddedInV6(NOT_PUBLIC_V4)])
+const allowedV6Ranges = listOf([PUBLIC_V6, ...embeddedInV6(['0.0.0.0/0'])])
+/** Takes precedence: `allowedV6Ranges` includes every embedded IPv4 address, loopback too. */
+const blockedRanges = listOf([...NOT_PUBLIC_V4, ...NOT_PUBLIC_V6, ...embeddedInV6(NOT_PUBLIC_V4)])
 
 /** The SSRF check: true only for an IP address on the public internet. */
 export function isPublicAddress(address: string): boolean {
   const version = isIP(address)
-  if (version === 4) return !privateRanges.check(address, 'ipv4')
-  return version === 6 && publicRanges.check(address, 'ipv6') && !privateRanges.check(address, 'ipv6')
+  if (version === 4) return !blockedRanges.check(address, 'ipv4')
+  return version === 6 && allowedV6Ranges.check(address, 'ipv6') && !blockedRanges.check(address, 'ipv6')
 }

@@ -52,7 +52,8 @@ function readLocation(location: string, from: URL): string {
   // Node reads headers as Latin-1. This may be UTF-8 that should have been escaped
   const text = Buffer.from(location, 'latin1').toString()
   const target = new URL(text.includes('\ufffd') ? location : text, from)
-  // Behind a TLS proxy a server may write "http:" for its own https pages. To the same page it is a real downgrade
+  // Behind a TLS proxy a server may write "http:" for its own https pages. But a redirect from an https page to its own
+  // http version is a real downgrade, which `redirectTarget` refuses
   const secure = target.href.replace(/^http:/, 'https:')
   const isItself = from.protocol === 'https:' && isSameSite(from, target) && from.port === target.port
   return isItself && secure !== from.href ? secure : target.href

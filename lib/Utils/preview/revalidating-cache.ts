@@ -13,11 +13,17 @@ interface Entry<T> {
 }
 
 interface CacheOptions<T> {
-  /** An incomplete result counts as a failure, but replaces one. */
+  /** An incomplete result turns stale like a failure. It still replaces the stale result, unless it is `undefined`. */
   isComplete?: (result: T) => boolean
-  /** No load takes longer, unless Android stops the process meanwhile. */
-  maxLoadMs: number
-  /** After this time callers are served a stale or partial result, if there is one. By default they await the load. */
+  /**
+   * Caps the measured load time, which decides how long a failure is kept: if Android has stopped the process
+   * meanwhile, it is far too long. Not a timeout.
+   */
+  maxMeasuredMs: number
+  /**
+   * How long the caller that starts a load waits before it is served the stale result, or a partial one. By default it
+   * awaits the load.
+   */
   maxWaitMs?: number
 }
 
@@ -38,7 +44,7 @@ interface RevalidatingCache<T> {
  */
 export function makeRevalidatingCache<T>({
   isComplete = () => true,
-  maxLoadMs,
+  maxMeasuredMs,
   maxWaitMs,
 }: CacheOptions<T>): RevalidatingCache<T> {
   const entries = new LRUCache<string, Entry<T>>({ max: 64, ttl: COMPLETE_TTL_MS })
@@ -71,7 +77,7 @@ export function makeRevalidatingCache<T>({
       entry.result = fresh
       if (!isFailure) return
       const now = performance.now()
-      const tookMs = Math.min(now - startedAt, maxLoadMs)
+      const tookMs = Math.min(now - startedAt, maxMeasuredMs)
       entry.staleAt = now + tookMs
       // A TTL of 0 would never expire
       entries.set(key, entry, { ttl: FAILURE_TTL_FACTOR * tookMs || 1 })

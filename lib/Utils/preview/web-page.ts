@@ -115,8 +115,8 @@ function normalizeText(text: string): string {
 }
 
 /**
- * A replacement character at the end, or before "..." or "- Site", is one that the page has truncated within its bytes.
- * Elsewhere, beside a Latin letter, it is an accented one in an unknown charset.
+ * A replacement character (U+FFFD) at the end, or before "..." or "- Site", is left of a multi-byte character that the
+ * page has cut. Elsewhere, beside a Latin letter, it stands for an accented one in an unknown charset.
  */
 const TRUNCATED_CHARACTER = / ?\ufffd(?=$|\.{3}|\u2026| [-|\u2013\u2014] )| ?(?<![a-z])\ufffd(?![a-z])/i
 

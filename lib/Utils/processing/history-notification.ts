@@ -70,7 +70,7 @@ export async function receiveHistory(
   finish()
 }
 
-/** The notification's record, if an earlier login failed to download its file. */
+/** The notification's record, as long as it keeps the message for another try at the next login. */
 const findUnfinished = ({ message: { key }, context: { creds } }: Processing) =>
   creds.processedHistoryMessages?.find(({ key: { id }, unfinished }) => unfinished && id === key.id)
 

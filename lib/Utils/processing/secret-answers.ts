@@ -30,11 +30,11 @@ export const decryptPollVote = (
 ): proto.Message.PollVoteMessage =>
   proto.Message.PollVoteMessage.decode(
     openAnswer(vote, {
-      label: 'Poll Vote',
-      asker: pollCreatorJid,
-      id: pollMsgId,
+      modificationType: 'Poll Vote',
+      sender: pollCreatorJid,
+      messageId: pollMsgId,
       secret: pollEncKey,
-      author: voterJid,
+      modifier: voterJid,
     }),
   )
 
@@ -44,31 +44,35 @@ export const decryptEventResponse = (
 ): proto.Message.EventResponseMessage =>
   proto.Message.EventResponseMessage.decode(
     openAnswer(response, {
-      label: 'Event Response',
-      asker: eventCreatorJid,
-      id: eventMsgId,
+      modificationType: 'Event Response',
+      sender: eventCreatorJid,
+      messageId: eventMsgId,
       secret: eventEncKey,
-      author: responderJid,
+      modifier: responderJid,
     }),
   )
 
 interface Question {
-  label: string
-  asker: string
-  id: string
+  modificationType: string
+  messageId: string
+  /** Who sent the poll or event. */
+  sender: string
+  /** Who votes or responds. */
+  modifier: string
   secret: Uint8Array
-  /** Who answers. */
-  author: string
 }
 
 /**
  * Both JIDs go into the key derivation, so they must be in exactly the form that the responder used. If the question or
  * the answer was stored as JSON, its bytes are in base64.
  */
-function openAnswer(answer: EncryptedAnswer, { label, asker, id, secret, author }: Question): Buffer {
+function openAnswer(
+  answer: EncryptedAnswer,
+  { modificationType, messageId, sender, modifier, secret }: Question,
+): Buffer {
   const { encPayload, encIv } = proto.Message.PollEncValue.fromObject(answer)
   const { messageSecret } = proto.MessageContextInfo.fromObject({ messageSecret: secret })
-  const key = generateMsgSecretKey(label, id, asker, author, messageSecret!)
+  const key = generateMsgSecretKey(modificationType, messageId, sender, modifier, messageSecret!)
   const bytes = encPayload ?? new Uint8Array()
-  return aesDecryptGCM(bytes, key, encIv ?? new Uint8Array(), Buffer.from(`${id}\0${author}`))
+  return aesDecryptGCM(bytes, key, encIv ?? new Uint8Array(), Buffer.from(`${messageId}\0${modifier}`))
 }

@@ -73,7 +73,8 @@ type MergeRules = {
 const mergeRules: MergeRules = {
   'messaging-history.set'(data, payload, context) {
     const { historySets } = data
-    // On-demand messages are emitted on every request, but of their chats and contacts the application has newer ones
+    // An on-demand history's messages are emitted on every request. Its chats and contacts are emitted only if they are
+    // new: of the others the application has newer versions
     const isOnDemand = payload.syncType === proto.HistorySync.HistorySyncType.ON_DEMAND
     const contacts = payload.contacts.filter(({ id }) => !isOnDemand || !context.historyCache.has(`c:${id}`))
     for (const chat of payload.chats) mergeHistoryChat(data, chat, context)
@@ -338,7 +339,10 @@ const isForeignChange = ({ key, update }: MessageUpdate, message: { key: WAMessa
   (Boolean(update.message?.editedMessage) || update.messageStubType === WAMessageStubType.REVOKE) &&
   authorInChat(key) !== authorInChat(message.key)
 
-/** Merges an update into a message or an earlier update. Event responses arrive one by one, and all are kept. */
+/**
+ * Merges an update into a message or an earlier update. Event responses arrive one by one, so they are merged into the
+ * list, which `Object.assign` would replace.
+ */
 function applyUpdate(held: Partial<WAMessage>, { eventResponses, ...update }: Partial<WAMessage>): void {
   Object.assign(held, update)
   for (const response of eventResponses ?? []) updateMessageWithEventResponse(held, response)

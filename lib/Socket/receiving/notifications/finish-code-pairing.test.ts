@@ -60,7 +60,7 @@ test('links the device when its code is typed on the phone, at the second try to
   expect(service.complaints).toEqual([])
 })
 
-test('stays unpaired when no code was requested, when no reply comes, and with the old ADV secret', async () => {
+test('stays unpaired if no code was requested, if no reply comes, and if a QR code with the old ADV secret is scanned', async () => {
   const { socket, qr, closed } = connect({ defaultQueryTimeoutMs: 200 })
   const oldQr = await qr
   const { advSecretKey } = auth.creds

@@ -59,7 +59,7 @@ const joinRequest = (...outcome: string[]) => ({
 /** Notifications, with their type in place of the tag, and all the events that each emits. */
 const TABLE: [what: string, notification: BinaryNode, events: object][] = [
   [
-    'a guest was added to a group (first change only)',
+    'a guest was added to a group (a second change in the notification is ignored)',
     inGroup(ADMIN, node('add', {}, participant), node('promote', {}, participant)),
     participantChange(Type.GROUP_PARTICIPANT_ADD, 'add'),
   ],
@@ -294,7 +294,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     { 'lid-mapping.update': { lid: '2000@lid', pn: '200@s.whatsapp.net' } },
   ],
   [
-    'a newsletter was renamed (legacy payload beside the new one)',
+    'a newsletter was renamed (the legacy payload is preferred to the new one)',
     node(
       'mex',
       { from: '5@newsletter' },
@@ -307,7 +307,7 @@ const TABLE: [what: string, notification: BinaryNode, events: object][] = [
     { 'newsletter-settings.update': { id: '5@newsletter', update: { name: 'News' } } },
   ],
   [
-    'a list of updates with malformed entries',
+    'a phone number was linked to a LID (malformed entries beside it are skipped)',
     json('NotificationLinkedProfilesUpdates', {
       data: {},
       updates: [null, { jid: 5, added_profiles: [6] }, { jid: '2000@lid', added_profiles: [null, GUEST.phone_number] }],
