@@ -15,7 +15,7 @@ export async function pause(ms: number, ended?: AbortSignal): Promise<boolean> {
 }
 
 /** Waits until every task has settled, then rejects with the first one's error if any failed. */
-export async function settleAllOrThrow(tasks: Iterable<unknown>): Promise<void> {
+export async function settleAll(tasks: Iterable<unknown>): Promise<void> {
   const outcomes = await Promise.allSettled(tasks)
   const failure = outcomes.find(outcome => outcome.status === 'rejected')
   if (failure) throw failure.reason

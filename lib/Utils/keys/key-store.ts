@@ -12,7 +12,7 @@ import type { CacheStore } from '../../Types/config'
 import type { Logger } from '../../Types/logger'
 import { makeKeyedMutex, makeMultiKeyMutex, makeMutex } from '../common/make-mutex'
 import { makeTimedCache } from '../common/timed-cache'
-import { pause, settleAllOrThrow } from '../common/waiting'
+import { pause, settleAll } from '../common/waiting'
 import { filterPreKeyWrites, validateDeletions } from './pre-key-manager'
 
 type Value = SignalDataTypeMap[SignalKeyType] | null
@@ -100,7 +100,7 @@ export function addTransactionCapability(
         await store.set(ofType)
       }),
     )
-    await settleAllOrThrow(writes)
+    await settleAll(writes)
   }
 
   /** Locked by row, not by type: one guest's session does not wait for the writes of a thousand others. */
@@ -179,7 +179,7 @@ export function addTransactionCapability(
       const transaction = currentTransaction()
       if (transaction && others) stageWrites(transaction, others)
       await commitOfClosedTransaction()
-      await settleAllOrThrow([
+      await settleAll([
         nonTransactional && writeRows(nonTransactional),
         !transaction && others && writeEachType(others),
       ])

@@ -7,7 +7,7 @@ import { StatusError } from '../../Types/status-error'
 import { openDownload } from './http-download'
 import { MAC_LENGTH } from './media-encryption'
 import { getMediaKeys, type MediaCipherKeys } from './media-keys'
-import { preventUnhandledError } from './media-source'
+import { ignoreErrorEvent } from './media-source'
 
 export function getUrlFromDirectPath(directPath: string, host = settings.mediaHost): string {
   // Without its leading "/" the path would extend the host name, and so choose another host
@@ -59,7 +59,7 @@ export async function downloadEncryptedContent(
     new PassThrough(),
     () => {},
   )
-  return preventUnhandledError(plain)
+  return ignoreErrorEvent(plain)
 }
 
 async function* decrypt(

@@ -20,18 +20,18 @@ export async function getStream(media: WAMediaUpload, options?: MediaRequestOpti
     // When a caller reuses one stream for several guests, each would get a part of the file, or an empty one
     if (media.stream.readableEnded || used.has(media.stream)) throw new StatusError('The stream has been read already')
     used.add(media.stream)
-    return { stream: preventUnhandledError(media.stream), type: 'readable' }
+    return { stream: ignoreErrorEvent(media.stream), type: 'readable' }
   }
 
   const url = String(media.url)
   if (url.startsWith('data:'))
     return { stream: toReadable(Buffer.from(url.split(',')[1] ?? '', 'base64')), type: 'buffer' }
   if (/^https?:\/\//.test(url)) return { stream: await getHttpStream(url, options), type: 'remote' }
-  return { stream: preventUnhandledError(createReadStream(url.startsWith('file:') ? new URL(url) : url)), type: 'file' }
+  return { stream: ignoreErrorEvent(createReadStream(url.startsWith('file:') ? new URL(url) : url)), type: 'file' }
 }
 
 /** Prevents an unhandled 'error' event from a stream that fails before it is read. Its reader still gets the error. */
-export const preventUnhandledError = (stream: Readable): Readable => stream.on('error', () => {})
+export const ignoreErrorEvent = (stream: Readable): Readable => stream.on('error', () => {})
 
 export const toReadable = (bytes: Uint8Array): Readable => Readable.from([bytes], { objectMode: false })
 

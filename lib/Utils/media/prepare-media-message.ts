@@ -18,7 +18,7 @@ import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
-import { getStream, preventUnhandledError } from './media-source'
+import { getStream, ignoreErrorEvent } from './media-source'
 import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
@@ -57,7 +57,7 @@ export async function prepareWAMessageMedia(
   const kind = KINDS.filter(kind => content[kind]).at(-1)
   const media = kind && content[kind]
   if (!media) throw new StatusError('Invalid media type', { statusCode: 400 })
-  if ('stream' in media) preventUnhandledError(media.stream)
+  if ('stream' in media) ignoreErrorEvent(media.stream)
 
   const own: CallerFields = trimUndefined({
     ...content,
