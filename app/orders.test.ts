@@ -24,7 +24,7 @@ const reconnect = async () => {
 
 it('an ack that arrived while the process was suspended counts after the timeout', async () => {
   vi.useRealTimers()
-  const order: Order = { fingerprint: '', messageId: 'ID1', hasLeft: true }
+  const order: Order = { idempotencyKey: '', messageId: 'ID1', hasLeft: true }
   const wait = waitForAnswer(order, new AbortController().signal, 1100)
   readFile(import.meta.filename).then(() => {
     order.answer = {}
