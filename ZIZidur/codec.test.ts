@@ -47,7 +47,7 @@ describe('every type of the schema', () => {
     }
   })
 
-  test('has the bytes and the JSON form that generated code gives it', () => {
+  test('encodes to the same bytes and JSON as the code that protobufjs generates', () => {
     for (const { path, record, bytes } of samples) {
       const theirs = typeAt(path, generated)
       expect(hexOf(theirs, record), path).toBe(hex(bytes))
@@ -148,7 +148,7 @@ describe('presence', () => {
     expect(Object.keys(proto.Message.fromObject(plain))).toEqual(['conversation', 'viewOnceMessage'])
   })
 
-  test('a second embedded message replaces the first, and two members of a oneof both stay set', () => {
+  test('decoding keeps only the last value of an embedded message that occurs twice, but all members of a oneof', () => {
     const hello = proto.HandshakeMessage.decode(fromHex('12 03 0A 01 01  12 03 12 01 02')).clientHello
     expect(hello).toEqual({ static: Buffer.of(2) })
     const both = { embeddedMessage: { stanzaId: 'a' }, embeddedMusic: { title: 'b' } }
@@ -214,7 +214,7 @@ describe('fromObject', () => {
   })
 })
 
-test('toObject adds defaults, accessors and other forms of values on request', () => {
+test("toObject's options add defaults and oneof names, and convert 64-bit values, enums and bytes", () => {
   const psa = proto.StatusPSA.create()
   expect(proto.StatusPSA.toObject(psa, { defaults: true, longs: String })).toEqual({ campaignId: '0' })
   const { InteractiveMessageAction } = proto.SyncActionValue

@@ -1,6 +1,7 @@
 /**
- * Builds the phone's single bundle, dist/runtime.cjs, and dist/licenses.txt, which goes with it. The engine is embedded as a string and compiled when the first
- * session starts: parsing it as code would take longer than everything else before "boot".
+ * Builds the phone's single bundle, dist/runtime.cjs, and the licences of what it contains, dist/licenses.txt. The
+ * engine is embedded as a string and compiled when the first session starts: parsing it as code would take longer than
+ * everything else before "boot".
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path/posix'
@@ -18,7 +19,7 @@ const shared: BuildOptions = {
   supported: { 'regexp-unicode-property-escapes': true },
 }
 
-/** The source files of all bundles, each below the folder of its package. */
+/** The paths of all source files in the bundles: ours, and those in node_modules. */
 const bundled = new Set<string>()
 
 async function bundle(options: BuildOptions): Promise<string> {
@@ -87,7 +88,7 @@ function licensesOf(files: Iterable<string>): string {
     if (!folder) continue
     const texts = packages.get(folder) ?? new Set()
     packages.set(folder, texts)
-    // A part that comes from elsewhere, as a codec does, has its own licence beside it
+    // Vendored code, such as a codec, has its own licence beside it
     for (let place = dirname(file); place.startsWith(folder); place = dirname(place))
       for (const name of readdirSync(place))
         if (/^(licen[cs]e|copying|notice)/i.test(name)) texts.add(join(place, name))

@@ -58,13 +58,13 @@ it.each([
 
 it.each([
   ['an empty data URL', 'data:,'],
-  ['only padding', '='],
-  ['an address', 'https://example.com/card.png'],
+  ['base64 that is nothing but padding', '='],
+  ['a web address', 'https://example.com/card.png'],
   ['an object URL', 'blob:https://example.com/8f3e'],
   ['the source of an SVG', '<svg></svg>'],
-  ['two joined texts', `${BASE64}${BASE64}`],
+  ['two joined base64 texts', `${BASE64}${BASE64}`],
   ['two joined data URLs', `data:image/png;base64,AAAAdata:image/png;base64,AAAA`],
-])('refuses %s as a picture, and keeps no earlier one', async (_, imageBase64) => {
+])('refuses %s as a picture, and drops the cached one', async (_, imageBase64) => {
   const { ask, socket } = await connected()
   const NO_PICTURE = { ok: false, error: 'no image data' }
   await ask('setImage', { imageBase64: BASE64 })
@@ -126,7 +126,7 @@ it('sends at most 20 invitations ahead of their acks, and fails those without on
   ])
 })
 
-it('"checkOnWA" compares whole numbers, and fails when the service does not answer', async () => {
+it('"checkOnWA" matches only the complete phone number, and fails when the service does not answer', async () => {
   const { ask, socket } = await connected()
   socket.answers.onWhatsApp = () => [{ jid: '97250:3@s.whatsapp.net', exists: true }]
   expect(await ask('checkOnWA', { phones: ['+97250', 97250, '9725', ''], requestId: 'a' })).toEqual({

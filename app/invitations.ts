@@ -17,8 +17,8 @@ const UNANSWERED_AT_ONCE = 20
 type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
 type Sent = { ok: true; messageId: string }
-/** What makes two orders to one number equal. Each command says it for its own kind. */
-type Identity = { kind: string; [field: string]: unknown }
+/** The fields by which a repeated order is recognised, besides the number. Each command names its own. */
+type IdempotencyFields = { kind: string; [field: string]: unknown }
 
 /** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
 export const makeInvitations = ({
@@ -37,7 +37,7 @@ export const makeInvitations = ({
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: ReturnType<typeof decodeImage> | undefined
   const unanswered = new Semaphore(UNANSWERED_AT_ONCE)
-  /** The replies that are still due in each session, by order. */
+  /** The replies that are still due in each session, by the idempotency key of their order. */
   const repliesDue = new WeakMap<Socket, Map<string, Promise<Sent>>>()
 
   const ensureConnected = (): Socket => {
@@ -59,13 +59,13 @@ export const makeInvitations = ({
   }
 
   /**
-   * Resolves only once an ack or receipt has confirmed the message. Two orders to one number with the same `identity`
-   * are the same invitation: given again before its reply, as by a double tap, it gets the same reply.
+   * Resolves only once an ack or receipt has confirmed the message. An order that is repeated before its
+   * reply, as by a double tap, is coalesced with the first and gets the same reply.
    */
-  const send = async (socket: Socket, phone: unknown, content: Content, identity: Identity): Promise<Sent> => {
+  const send = async (socket: Socket, phone: unknown, content: Content, fields: IdempotencyFields): Promise<Sent> => {
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
-    const key = JSON.stringify([jid, identity])
+    const key = sha256(JSON.stringify([jid, fields]))
     const due = repliesDue.get(socket) ?? new Map<string, Promise<Sent>>()
     repliesDue.set(socket, due)
     const reply = due.get(key) ?? sendOnce(engine, socket, jid, content, key).finally(() => due.delete(key))
@@ -77,7 +77,7 @@ export const makeInvitations = ({
     unanswered.runExclusive(async () => {
       // The account may have been wiped while this send was queued, and the next account must not inherit the order
       socket.ended.throwIfAborted()
-      const order = orders.begin(sha256(key), engine.generateMessageIDV2(socket.user?.id))
+      const order = orders.begin(key, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
         if (!finalAnswer(order)) await attempt(socket, order, jid, content)
@@ -112,7 +112,7 @@ export const makeInvitations = ({
     },
 
     async setImage(payload: Payload = {}) {
-      // First of all, or after a refused image the last batch's would go out under the next party's text
+      // Before decoding: if the new picture is refused, the last batch's must not go out with the next party's text
       cachedImage = undefined
       if (payload.imageBase64) cachedImage = decodeImage(payload)
       log('info', `cached image ${cachedImage ? `${cachedImage.bytes.length} bytes` : 'null'}`)
@@ -155,8 +155,8 @@ const userPart = (text: string): string => text.split(/[@:]/)[0] ?? ''
 const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('base64')
 
 /**
- * A character that is in neither base64 alphabet, nor a line break, or padding before the end. `Buffer` skips the one and
- * stops at the other, so that an address or an SVG's source would go out as a broken picture.
+ * Matches what is neither base64 nor base64url: any other character except whitespace, or padding before the end.
+ * `Buffer.from` skips the former and stops at the latter, so a URL or SVG source would go out as a corrupt picture.
  */
 const NOT_BASE64 = /[^\w+/=\s-]|=\s*[^=\s]/
 

@@ -24,7 +24,7 @@ const reconnect = async () => {
 
 it('an ack that arrived while the process was suspended counts after the timeout', async () => {
   vi.useRealTimers()
-  const order: Order = { fingerprint: '', messageId: 'ID1', hasLeft: true }
+  const order: Order = { idempotencyKey: '', messageId: 'ID1', hasLeft: true }
   const wait = waitForAnswer(order, new AbortController().signal, 1100)
   readFile(import.meta.filename).then(() => {
     order.answer = {}
@@ -38,9 +38,9 @@ it.each<[string, (socket: ScriptedSocket) => unknown, boolean]>([
   ['never acked reuses its message id', unanswered, true],
   ['rejected by the engine reuses its message id', failUpload, true],
   ['confirmed gets a new message id', socket => socket.ack('ID1'), false],
-  ['refused gets a new message id', socket => socket.ack('ID1', '463'), false],
+  ['refused by the service gets a new message id', socket => socket.ack('ID1', '463'), false],
   [
-    'refused after its reply gets a new message id',
+    'refused by the service after it was reported as failed gets a new message id',
     socket => void setTimeout(() => socket.ack('ID1', '463'), 71_000),
     false,
   ],
@@ -84,7 +84,11 @@ it('an order repeated before its reply is sent once, and both get the reply', as
 
 it.each<[string, () => unknown, string[]]>([
   ['confirms a repeated order, which sends nothing', unanswered, []],
-  ['does not confirm an order whose send had failed: it is sent again, to keep its content', failUpload, ['ID1']],
+  [
+    'does not confirm an order whose send failed: it is sent again, to be stored for retry receipts',
+    failUpload,
+    ['ID1'],
+  ],
 ])('a late receipt %s', async (_, firstSend, sentAgain) => {
   const { ask, socket } = await connected()
   socket.answers.sendMessage = firstSend
@@ -97,7 +101,7 @@ it.each<[string, () => unknown, string[]]>([
   expect(await ask('sendText', ORDER)).toEqual(NEW)
 })
 
-it.each(CLOSED_PAGES)('a repeated order gets the reply that was lost when "send" %s', async (_, closed) => {
+it.each(CLOSED_PAGES)('a repeated order gets the reply that the page missed when "send" %s', async (_, closed) => {
   const { say, ask, page, socket } = await connected()
   const orderInVain = async () => {
     page.closed = closed
@@ -124,7 +128,7 @@ it.each(CLOSED_PAGES)('a repeated order gets the reply that was lost when "send"
   expect(currentSocket().messageIds).toHaveLength(1)
 })
 
-it('a reply reported lost after a later one was delivered is not repeated', async () => {
+it('an order with one delivered reply stays complete when another one is reported lost later', async () => {
   const { say, ask, page, socket } = await connected()
   const losses: (() => void)[] = []
   const loseOne = () => {
@@ -148,7 +152,7 @@ it('a reply reported lost after a later one was delivered is not repeated', asyn
   expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[3] })
 })
 
-it('a reply delivered after an earlier one was reported lost completes the order', async () => {
+it('an order with one lost reply is complete when another one is delivered later', async () => {
   const { say, ask, page, socket } = await connected()
   const replies: { deliver: () => void; lose: () => void }[] = []
   page.closed = () =>
@@ -168,7 +172,7 @@ it('a reply delivered after an earlier one was reported lost completes the order
   expect(await ask('sendText', ORDER)).toEqual(NEW)
 })
 
-it('a failed second attempt keeps the content and the receipt of the first', async () => {
+it('when retrying an order fails, its first message can still be resent, and its receipt confirms the order', async () => {
   const { ask, socket } = await connected()
   socket.answers.sendMessage = unanswered
   await ask('sendText', ORDER)

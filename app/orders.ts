@@ -2,7 +2,7 @@ import type { BinaryNode, WASocket } from '../lib'
 import type { Engine } from './engine'
 
 /** More than there are guests at a wedding. */
-const MAX_REPEATABLE = 2000
+const MAX_AWAITING_RETRY = 2000
 
 /** The ack or receipt for a message. `refusal` is the error code of a nack. */
 export interface Answer {
@@ -12,7 +12,7 @@ export interface Answer {
 /** One invitation that the web application has ordered, across all attempts to send it. */
 export interface Order {
   /** Equal for orders with the same number, text and picture. */
-  readonly fingerprint: string
+  readonly idempotencyKey: string
   readonly messageId: string
   /** `sendMessage` has resolved in some attempt, so the stanza was written to the socket. */
   hasLeft: boolean
@@ -33,41 +33,41 @@ export const finalAnswer = ({ answer, hasLeft }: Order): Answer | undefined =>
  */
 export const makeOrders = () => {
   const underWay = new Map<string, Order>()
-  /** Orders that the web application will give again: they failed, or their `ok` was lost. Oldest first. */
-  const repeatable = new Map<string, Order>()
+  /** Orders that the web application will retry: they failed, or their `ok` was lost. Oldest first. */
+  const awaitingRetry = new Map<string, Order>()
 
   /** A failed order that is acked late is kept: the web application was told that it failed, and will retry it. */
   const takeAnswer = (messageId = '', answer: Answer) => {
-    const order = underWay.get(messageId) ?? repeatable.get(messageId)
+    const order = underWay.get(messageId) ?? awaitingRetry.get(messageId)
     if (!order || order.answer) return
     order.answer = answer
-    if (answer.refusal) repeatable.delete(messageId)
+    if (answer.refusal) awaitingRetry.delete(messageId)
     order.onAnswer?.()
   }
 
   /** Evicts unsent orders first, so that a batch of them can't push out the orders that a guest may have received. */
   const evictOne = () => {
-    const all = [...repeatable.values()]
+    const all = [...awaitingRetry.values()]
     const evicted = all.find(({ hasLeft }) => !hasLeft) ?? all[0]
-    if (evicted) repeatable.delete(evicted.messageId)
+    if (evicted) awaitingRetry.delete(evicted.messageId)
   }
 
-  /** Keeps an order that the web application will give again, unless it was cleared. */
+  /** Keeps an order that the web application will retry, unless it was cleared. */
   const keep = (order: Order) => {
-    if (underWay.delete(order.messageId)) repeatable.set(order.messageId, order)
-    if (repeatable.size > MAX_REPEATABLE) evictOne()
+    if (underWay.delete(order.messageId)) awaitingRetry.set(order.messageId, order)
+    if (awaitingRetry.size > MAX_AWAITING_RETRY) evictOne()
   }
 
   return {
     /**
-     * Resumes the last order with the same fingerprint that has failed, or whose `ok` is on its way and may be lost, or
-     * else creates one with `newId`.
+     * Resumes the last order with the same key that has failed, or whose `ok` is on its way and may be lost, or else
+     * creates one with `newId`.
      */
-    begin(fingerprint: string, newId: string): Order {
-      const open = [...repeatable.values(), ...[...underWay.values()].filter(finalAnswer)]
-      const equal = open.filter(order => order.fingerprint === fingerprint)
-      const order = equal.at(-1) ?? { fingerprint, messageId: newId, hasLeft: false }
-      repeatable.delete(order.messageId)
+    begin(idempotencyKey: string, newId: string): Order {
+      const open = [...awaitingRetry.values(), ...[...underWay.values()].filter(finalAnswer)]
+      const equal = open.filter(order => order.idempotencyKey === idempotencyKey)
+      const order = equal.at(-1) ?? { idempotencyKey, messageId: newId, hasLeft: false }
+      awaitingRetry.delete(order.messageId)
       underWay.set(order.messageId, order)
       return order
     },
@@ -80,12 +80,12 @@ export const makeOrders = () => {
       return answer
     },
 
-    /** Closes a confirmed order. Until the web application gets a reply, it is kept, and answered when given again. */
+    /** Closes a confirmed order. Until the web application gets a reply, it is kept, and answered when retried. */
     close(messageId: string, isReplyDelivered: boolean): void {
       const order = underWay.get(messageId)
       if (order && !isReplyDelivered) keep(order)
       underWay.delete(messageId)
-      if (isReplyDelivered) repeatable.delete(messageId)
+      if (isReplyDelivered) awaitingRetry.delete(messageId)
     },
 
     /**
@@ -102,7 +102,7 @@ export const makeOrders = () => {
 
     clear(): void {
       underWay.clear()
-      repeatable.clear()
+      awaitingRetry.clear()
     },
   }
 }

@@ -46,7 +46,7 @@ it('finds and invites a guest however the number is written, and answers under t
   expect(addressed).toEqual(users.map(user => `${user}@s.whatsapp.net`))
 })
 
-it("the web page's documentation gives one form to all numbers that reach the same guest", () => {
+it("the example code in docs/web-page.md turns all spellings of a guest's number into one", () => {
   const [, source] = /```js\n\s*const oneForm = (.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
   const oneForm = runInNewContext(`${source}`)
   const phones = Object.entries(WRITTEN).filter(([, user]) => user === GUEST)

@@ -2,7 +2,7 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { makeSentMessages } from './sent-messages'
 
-it('keeps the last 2,000 messages for their guest and the host', async () => {
+it("keeps the last 2,000 messages for retry receipts, and returns each only to its guest's and the host's devices", async () => {
   const { add, getMessage } = makeSentMessages()
   const host = ['972501234567:1@s.whatsapp.net', undefined]
   for (let at = 0; at <= 2000; at++) {

@@ -91,12 +91,12 @@ describe('pairing', () => {
     await pass(4000)
   }
   it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
-    ['in international form keeps the pairing', '+972-50-1234567', () => {}, true],
-    ['in national form keeps the pairing', '050-123-4567', () => {}, true],
-    ['with another prefix for calls abroad keeps the pairing', '011972501234567', () => {}, true],
-    ['keeps the pairing after one login that broke off', '972501234567', breakOffLogin, true],
+    ['the linked number in international form keeps the pairing', '+972-50-1234567', () => {}, true],
+    ['the linked number in national form keeps the pairing', '050-123-4567', () => {}, true],
+    ['the linked number with another international prefix keeps the pairing', '011972501234567', () => {}, true],
+    ['the linked number keeps the pairing after one login that broke off', '972501234567', breakOffLogin, true],
     [
-      'keeps the pairing when a login has succeeded since the refusal',
+      'the linked number keeps the pairing when a login has succeeded since one was refused',
       '972501234567',
       async ({ say }) => {
         currentSocket().close(401)
@@ -108,19 +108,19 @@ describe('pairing', () => {
       true,
     ],
     [
-      'wipes the pairing when the service has refused the login',
+      'the linked number wipes the pairing when the service has refused the login',
       '972501234567',
       () => currentSocket().close(401),
       false,
     ],
     [
-      'wipes the pairing when two logins in a row broke off',
+      'the linked number wipes the pairing when two logins in a row broke off',
       '972501234567',
       () => breakOffLogin().then(breakOffLogin),
       false,
     ],
-    ['of another account wipes the pairing', '972507654321', () => {}, false],
-  ])('"start" with the linked number %s', async (_, phoneNumber, before, keepsPairing) => {
+    ['the number of another account wipes the pairing', '972507654321', () => {}, false],
+  ])('"start" with %s', async (_, phoneNumber, before, keepsPairing) => {
     write(auth, PAIRED)
     const runtime = boot()
     await settle()
@@ -233,7 +233,7 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
 
-  it('a reconnect shares the row locks of the socket before it', async () => {
+  it('a reconnected socket shares the row locks of the old one, so that their writes do not overlap', async () => {
     write(auth, PAIRED)
     boot()
     await settle()
@@ -256,7 +256,7 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual([])
   })
 
-  it('a read error fails the start and wipes nothing', async () => {
+  it('credentials that cannot be read fail the start, and are not wiped', async () => {
     write(auth, PAIRED)
     const { say, last } = boot()
     await settle()

@@ -332,7 +332,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   }
 }
 
-/** A host may type their number without the country code, or with a prefix for calls abroad other than 00. */
+/** A host may type their number without the country code, or with an international prefix other than 00. */
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 export type Session = ReturnType<typeof makeSession>

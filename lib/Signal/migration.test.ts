@@ -105,7 +105,7 @@ test("a late message from a replaced phone doesn't bring its identity back", asy
   expect(await newPhone.repository.decryptMessage({ jid: HOST, ...invitation })).toEqual(text)
 })
 
-test('a session without a one-time pre-key is not begun a second time under the LID', async () => {
+test('a second pre-key message without a one-time pre-key begins no new session after migration to the LID', async () => {
   const { host, guest, storeMapping, sessions, ...repository } = await hostWithSessions()
   await guest.repository.injectE2ESession({ jid: HOST, session: { ...(await host.publishKeys()), preKey: undefined } })
   const write = () => guest.repository.encryptMessage({ jid: HOST, data: text })

@@ -75,7 +75,7 @@ test('concurrent sends and replies on two sockets during a LID migration are eac
   expect([...host.rows.keys()].filter(row => row.startsWith('session'))).toEqual(['session 777_1.0'])
 })
 
-test('a device killed right after it has encrypted goes on, and the peer reads everything', async () => {
+test('a device that is killed right after encrypting goes on after a restart, and the peer reads everything', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'killed-'))
   const guest = makeTestDevice()
   const run = async (input: object) => {
@@ -155,7 +155,7 @@ test("a message is decrypted even if the sender's identity key cannot be saved",
   vi.restoreAllMocks()
 })
 
-test('nothing is encrypted or decrypted unless its row is stored', async () => {
+test('encrypting and decrypting fail when the session or sender key cannot be stored', async () => {
   const { host, guest } = await startChat()
   const [group, data] = ['120363@g.us', Buffer.from('to all')]
   const toAll = await guest.repository.encryptGroupMessage({ group, meId: GUEST, data })

@@ -58,7 +58,7 @@ test('a chain gives the known keys', () => {
   )
 })
 
-test('an independent device reads us, and we read it', async () => {
+test('an independent sender-key implementation decrypts our messages, and we decrypt its', async () => {
   const [we, they] = [member(), createSenderKeys()]
   for (const message of ['first', 'second']) {
     they.learn(GROUP, 'we', await we.distribute())
@@ -161,7 +161,7 @@ test('a sender-key record is stored as a JSON array, and older byte formats are 
   expect(() => SenderKeyRecord.deserialize(Buffer.from('{}'))).toThrow()
 })
 
-test('a record holds the latest five keys, and finds the older of two with one id', () => {
+test('a record holds the latest five sender keys, and of two with the same id it returns the older', () => {
   const record = new SenderKeyRecord()
   const key = Buffer.alloc(32)
   for (const [iteration, keyId] of [1, 2, 3, 4, 4, 5].entries()) record.addSenderKeyState(keyId, iteration, key, key)

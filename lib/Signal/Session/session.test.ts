@@ -103,15 +103,15 @@ test('a pre-key message with a one-time key that is gone fails, unless its sessi
 const { Fp } = ed25519.Point
 
 test.each<[string, (key: Buffer) => Uint8Array, string]>([
-  ['without its type byte', key => key.subarray(1), 'Invalid public key'],
-  ['with its top bit set', key => Buffer.from(key).fill(key[32]! | 0x80, 32), KEY_IS_GONE],
+  ['no type byte', key => key.subarray(1), 'Invalid public key'],
+  ['top bit set', key => Buffer.from(key).fill(key[32]! | 0x80, 32), KEY_IS_GONE],
   // 1/u is the point plus the one of order 2
   [
-    'plus a low-order point',
+    'low-order point added',
     key => generateSignalPubKey(Fp.toBytes(Fp.inv(Fp.fromBytes(key.subarray(1))))),
     KEY_IS_GONE,
   ],
-])('a pre-key message cannot be replayed with its base key %s', async (_, changeKey, failure) => {
+])('a pre-key message cannot be replayed with an altered base key: %s', async (_, changeKey, failure) => {
   const [we, they] = [ourParty(), theirParty()]
   await they.begin(we.publishKeys(false))
   const sent = await they.encrypt('once')

@@ -262,7 +262,7 @@ test.each(['fbid', 'meta_hmac', 'ts'])('a cover photo is not set when its upload
   expect(core.sent).toEqual([])
 })
 
-test('a product node takes no image that is still to be uploaded', () => {
+test('building a product node throws for an image that is not uploaded yet', () => {
   expect(() => toProductNode(undefined, { images: [PHOTO] })).toThrow(
     expect.objectContaining({
       message: 'Expected img for product to already be uploaded',

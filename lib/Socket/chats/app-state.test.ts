@@ -224,7 +224,7 @@ test.each([
   await expectInSync('regular_high')
 })
 
-test('without the HKDF labels nothing is synced; without them or an app-state key a change rejects', async () => {
+test('without HKDF labels in the settings nothing is synced; without them or an app-state key a change rejects', async () => {
   vi.stubEnv('ZODADEZ_APP_STATE_HASH_LABEL', '')
   await connect()
   await resync()
@@ -251,7 +251,7 @@ describe('a service that misbehaves', () => {
     ['has an error', 'refuse'],
     ['is missing', 'omit'],
     ['makes no progress', 'stall'],
-  ] as const)('a collection that %s in the replies is tried twice, and gets no patch', async (_name, fault) => {
+  ] as const)('a collection that %s in the replies is fetched twice, and no change is sent', async (_name, fault) => {
     await fallBehind()
     phone.collections.regular_high.fault = fault
     phone.change('regular', [mute(3)], { quietly: true })
@@ -441,7 +441,7 @@ describe('a service that misbehaves', () => {
     await expectOnlyFetched(count - 1)
   })
 
-  test("a patch that conflicts with the phone's rejects, and the changes fetched before it are emitted once", async () => {
+  test('a change rejects when it conflicts with one from the phone, and those fetched before it are emitted once', async () => {
     await fallBehind()
     // Not a fault: only a hook between the patch's arrival and its handling
     service.silence(request => {
@@ -456,7 +456,7 @@ describe('a service that misbehaves', () => {
   })
 })
 
-test('listeners run outside the transaction, and one that throws or a broken index stops no later record', async () => {
+test('listeners run outside the transaction; neither a throwing one nor an invalid index stops later records', async () => {
   await connect()
   const inTransaction: boolean[] = []
   socket.ev.on('labels.edit', () => {
@@ -469,7 +469,7 @@ test('listeners run outside the transaction, and one that throws or a broken ind
   expect([inTransaction, updates()]).toEqual([[false], muted(2, 3)])
 })
 
-test("the address book's LIDs hold up no invitation, and are all stored when the socket ends", async () => {
+test("storing the LIDs of synced contacts delays no invitation, and the socket's end waits for it", async () => {
   await connect()
   const contacts = Array.from({ length: 200 }, (_, number) => ({
     index: ['contact', jidOf(number + 1)],

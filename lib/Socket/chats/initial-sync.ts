@@ -155,7 +155,7 @@ function release(chats: ChatsState): void {
 }
 
 function flush({ core }: ChatsState): void {
-  reportErrors(core, 'delivering events held back for the initial sync', () => core.ev.flush())
+  reportErrors(core, 'delivering events buffered for the initial sync', () => core.ev.flush())
 }
 
 /** A non-zero counter lets later connections skip the wait for history. */

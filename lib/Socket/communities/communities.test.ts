@@ -260,7 +260,7 @@ test.each([
   'ToggleEphemeral',
   'SettingUpdate',
   'MemberAddMode',
-] as const)('community%s is the group operation', name => {
+] as const)('community%s is the same function as its group counterpart', name => {
   expect(socket[`community${name}`]).toBe(socket[`group${name}`])
 })
 

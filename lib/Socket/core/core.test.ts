@@ -301,7 +301,7 @@ test.skipIf(process.platform === 'win32').each<[string, (socket: CoreSocket, lin
   await expectNothingLeft(socket)
 })
 
-test('the service may answer before the transport confirms what was sent', async () => {
+test('login succeeds when the service replies before the transport has confirmed the write', async () => {
   vi.useRealTimers()
   const auth = await pair()
   const { send } = WebSocketClient.prototype

@@ -59,7 +59,7 @@ export const sendWAMBuffer = (connection: Connection, metrics: Uint8Array): Prom
 /** Fetches the account's restriction on messaging new contacts, and emits it in "connection.update". */
 export async function fetchAccountReachoutTimelock(connection: Connection): Promise<ReachoutTimelock> {
   const path = XWAPaths.xwa2_fetch_account_reachout_timelock
-  const lock = await queryGateway<ReachoutTimelockAnswer | null>(connection, {}, QueryIds.REACHOUT_TIMELOCK, path)
+  const lock = await queryGateway<ReachoutTimelockPayload | null>(connection, {}, QueryIds.REACHOUT_TIMELOCK, path)
   const endsAt = Number(lock?.time_enforcement_ends)
   const reachoutTimeLock = {
     isActive: !!lock?.is_active,
@@ -70,7 +70,7 @@ export async function fetchAccountReachoutTimelock(connection: Connection): Prom
   return reachoutTimeLock
 }
 
-interface ReachoutTimelockAnswer {
+interface ReachoutTimelockPayload {
   is_active?: boolean
   /** Unix seconds; "0" for none. */
   time_enforcement_ends?: string | number

@@ -66,11 +66,11 @@ const nextStanzaWithId = (
 ) =>
   waitOn<BinaryNode | undefined>(connection, undefined, (resolve, reject) => {
     const { ws, logger } = connection
-    const giveUp = () => {
+    const onTimeout = () => {
       logger.warn({ msgId: id }, 'timed out waiting for message')
       resolve(undefined)
     }
-    const cancel = timeoutMs ? startTimeout(giveUp, timeoutMs) : undefined
+    const cancel = timeoutMs ? startTimeout(onTimeout, timeoutMs) : undefined
     ws.once(DEF_TAG_PREFIX + id, resolve)
     send?.().catch(reject)
     return () => {

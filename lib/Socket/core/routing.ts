@@ -28,13 +28,13 @@ function routeFrame(connection: Connection, frame: Uint8Array | BinaryNode): voi
   if (ending.signal.aborted) return
 
   connection.lastReceived = Date.now()
-  const isAwaited = dispatch(connection, 'frame', frame)
+  const isHandled = dispatch(connection, 'frame', frame)
   if (frame instanceof Uint8Array) return
 
   if (logger.level === 'trace') logger.trace({ xml: binaryNodeToString(frame), msg: 'recv xml' })
   // Every key is emitted, even if an earlier one had a listener
   const handledKeys = callbackKeys(frame).filter(key => dispatch(connection, key, frame))
-  if (!isAwaited && !handledKeys.length && logger.level === 'debug') {
+  if (!isHandled && !handledKeys.length && logger.level === 'debug') {
     const { tag, attrs } = frame
     logger.debug({ unhandled: true, msgId: attrs.id, fromMe: false, frame: { tag, attrs } }, 'communication recv')
   }

@@ -33,7 +33,7 @@ async function validateConnection(connection: Connection): Promise<void> {
   logger.trace('handshake recv from WA')
 
   const ownStatic = noise.processHandshake(serverHello, creds.noiseKey)
-  // `me` alone may be the number for a pairing code that nobody has typed
+  // `creds.me` without `creds.account` may be the number for a pairing code that nobody has typed
   const me = creds.account && creds.me
   logger.info(me ? 'logging in...' : 'not logged in, attempting registration...')
   const payload = me ? generateLoginNode(me.id, config) : generateRegistrationNode(creds, config)
@@ -124,7 +124,7 @@ export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
   logger.info(`handled ${count} offline messages/notifications`)
   if (connection.buffersOfflineQueue) {
-    reportErrors(connection, 'delivering the backlog', () => ev.flush())
+    reportErrors(connection, "delivering the offline queue's events", () => ev.flush())
     logger.trace('flushed events for initial buffer')
   }
   emit(connection, 'connection.update', { receivedPendingNotifications: true })

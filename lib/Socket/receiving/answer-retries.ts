@@ -10,16 +10,16 @@ import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** A retry receipt from a device that could not decrypt our messages. */
-interface RetryRequest {
+interface RetryReceipt {
   device: string
   /** All known addresses of the device. */
-  asker: string[]
+  deviceAddresses: string[]
   chat: string
   /** The first of the requested ids that was found, or else the receipt's own. */
   id: string
   /** The receipt's retry count. */
   attempt: number
-  receipt: BinaryNode
+  node: BinaryNode
 }
 
 /**
@@ -30,38 +30,38 @@ export async function sendMessagesAgain(
   receiving: ReceivingState,
   { remoteJid, participant }: WAMessageKey,
   ids: string[],
-  receipt: BinaryNode,
+  node: BinaryNode,
 ): Promise<void> {
   const device = participant!
   const chat = jidNormalizedUser(remoteJid)
-  const asker = await addressesOf(device, receiving.inner.signalRepository)
-  if (!asker.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(receipt.attrs)))) {
-    return receiving.config.logger.info({ attrs: receipt.attrs }, "recv retry request in somebody else's name")
+  const deviceAddresses = await addressesOf(device, receiving.inner.signalRepository)
+  if (!deviceAddresses.map(jidNormalizedUser).includes(jidNormalizedUser(authorOf(node.attrs)))) {
+    return receiving.config.logger.info({ attrs: node.attrs }, "recv retry request in somebody else's name")
   }
 
   // Look up first, so that made-up ids cost no request, session or cache entry for a stranger
-  const messages = await findMessages(receiving, chat, ids, asker)
+  const messages = await findMessages(receiving, chat, ids, deviceAddresses)
   const [id = ids[0]!] = messages.keys()
-  const attempt = Number(getBinaryNodeChild(receipt, 'retry')?.attrs.count) || 1
-  const request = { device, asker, chat, id, attempt, receipt }
-  await (messages.size ? resendMessages(receiving, request, messages) : renewInBackground(receiving, request))
+  const attempt = Number(getBinaryNodeChild(node, 'retry')?.attrs.count) || 1
+  const receipt = { device, deviceAddresses, chat, id, attempt, node }
+  await (messages.size ? renewAndResend(receiving, receipt, messages) : renewInBackground(receiving, receipt))
 }
 
 /**
  * Renews the session and resends the messages: to the whole chat if a primary device asks, since its companions may
  * lack them too.
  */
-async function resendMessages(
+async function renewAndResend(
   receiving: ReceivingState,
-  request: RetryRequest,
+  receipt: RetryReceipt,
   messages: Map<string, MessageContent>,
 ): Promise<void> {
   const { inner, config } = receiving
-  const { device, chat, attempt } = request
-  if (!(await willSendMessageAgain(receiving, request.id, device))) return
-  await updateSendMessageAgainCount(receiving, request.id, device)
+  const { device, chat, attempt } = receipt
+  if (!(await willSendMessageAgain(receiving, receipt.id, device))) return
+  await updateSendMessageAgainCount(receiving, receipt.id, device)
 
-  const renewal = await renewSession(receiving, request)
+  const renewal = await renewSession(receiving, receipt)
   if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
@@ -81,19 +81,19 @@ async function resendMessages(
 }
 
 /** Without a message to resend, a device that had a session gets a new one, to read the next message with. */
-async function renewInBackground(receiving: ReceivingState, request: RetryRequest): Promise<void> {
+async function renewInBackground(receiving: ReceivingState, receipt: RetryReceipt): Promise<void> {
   const { inner, renewalMutex } = receiving
-  const { device, asker, chat } = request
+  const { device, deviceAddresses, chat } = receipt
   if (!(await inner.signalRepository.validateSession(device)).exists) return
   // The device's renewals are counted together, whatever ids and address it uses
-  const counted = ['', asker.find(isAnyLidUser) ?? device] as const
+  const counted = ['', deviceAddresses.find(isAnyLidUser) ?? device] as const
   if (!(await willSendMessageAgain(receiving, ...counted))) return
   await updateSendMessageAgainCount(receiving, ...counted)
 
   const renew = async () => {
     if (inner.ended.aborted) return
-    await renewSession(receiving, request)
-    if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat, asker)
+    await renewSession(receiving, receipt)
+    if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat, deviceAddresses)
   }
   // In the background: the stanzas behind this one don't wait for the server's answer
   renewalMutex.mutex(renew).catch(error => inner.onUnexpectedError(error, 'renewing a session'))
@@ -106,13 +106,13 @@ async function findMessages(
   receiving: ReceivingState,
   chat: string,
   ids: string[],
-  asker: string[],
+  deviceAddresses: string[],
 ): Promise<Map<string, MessageContent>> {
   const [, remoteJidAlt] = (await addressesOf(chat, receiving.inner.signalRepository)).map(jidNormalizedUser)
-  const key = { remoteJid: chat, remoteJidAlt, fromMe: true, participant: asker[0] }
+  const key = { remoteJid: chat, remoteJidAlt, fromMe: true, participant: deviceAddresses[0] }
   const messages = new Map<string, MessageContent>()
   for (const id of new Set(ids.filter(Boolean))) {
-    const message = await findMessage(receiving, { ...key, id }, asker)
+    const message = await findMessage(receiving, { ...key, id }, deviceAddresses)
     if (message) messages.set(id, message)
   }
   return messages
@@ -130,7 +130,7 @@ export function findRecentMessage(
 async function findMessage(
   receiving: ReceivingState,
   key: WAMessageKey,
-  asker: string[],
+  deviceAddresses: string[],
 ): Promise<MessageContent | undefined> {
   const { logger, getMessage } = receiving.config
   const { remoteJid: jid, id } = key
@@ -139,7 +139,7 @@ async function findMessage(
     logger.debug({ jid, id }, 'found message in retry cache')
     return recent
   }
-  const message = await getMessage(key, asker)
+  const message = await getMessage(key, deviceAddresses)
   logger.debug({ jid, id }, message ? 'found message via getMessage' : NOT_AVAILABLE)
   return message
 }
@@ -152,13 +152,13 @@ interface Renewal {
 }
 
 /** Starts a new session from the receipt's key bundle, or else from one fetched from the server. */
-async function renewSession(receiving: ReceivingState, request: RetryRequest): Promise<Renewal> {
-  const { device, attempt } = request
-  const injectedFromBundle = await injectSessionFromReceipt(receiving, request)
-  if (await isStale(receiving, request)) await dropSession(receiving, device)
+async function renewSession(receiving: ReceivingState, receipt: RetryReceipt): Promise<Renewal> {
+  const { device, attempt } = receipt
+  const injectedFromBundle = await injectSessionFromReceipt(receiving, receipt)
+  if (await isStale(receiving, receipt)) await dropSession(receiving, device)
   if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
 
-  const recreateReason = attempt > 1 ? await recreateSession(receiving, request) : undefined
+  const recreateReason = attempt > 1 ? await recreateSession(receiving, receipt) : undefined
   await receiving.inner.assertSessions([device], true)
   return { injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
 }
@@ -166,9 +166,9 @@ async function renewSession(receiving: ReceivingState, request: RetryRequest): P
 /** Starts a session from the receipt's key bundle. Returns whether it did. */
 async function injectSessionFromReceipt(
   { inner, config }: ReceivingState,
-  { device: participant, attempt: retryCount, receipt }: RetryRequest,
+  { device: participant, attempt: retryCount, node }: RetryReceipt,
 ): Promise<boolean> {
-  const session = extractE2ESessionFromRetryReceipt(receipt)
+  const session = extractE2ESessionFromRetryReceipt(node)
   if (!session) return false
   try {
     await inner.signalRepository.injectE2ESession({ jid: participant, session })
@@ -186,12 +186,12 @@ const BASE_KEY_CHECK_RETRY = 2
 /** Whether the device's registration id has changed, or the base key is still the one saved at an earlier retry. */
 async function isStale(
   { inner, config }: ReceivingState,
-  { device: participant, id, attempt: retryCount, receipt }: RetryRequest,
+  { device: participant, id, attempt: retryCount, node }: RetryReceipt,
 ): Promise<boolean> {
   const { messageRetryManager: manager, signalRepository } = inner
   const session = await signalRepository.getSessionInfo(participant)
   if (!session) return false
-  const received = getBinaryNodeChildUInt(receipt, 'registration', 4)
+  const received = getBinaryNodeChildUInt(node, 'registration', 4)
   const { registrationId: stored, baseKey } = session
   if (received && stored && received !== stored) {
     config.logger.info({ participant, stored, received }, 'reg id mismatch on retry without bundle, deleting session')
@@ -211,7 +211,7 @@ async function isStale(
 /** `dropBrokenSession` with logging. Returns the reason if the session was dropped; never rejects. */
 async function recreateSession(
   receiving: ReceivingState,
-  { device: participant, attempt: retryCount }: RetryRequest,
+  { device: participant, attempt: retryCount }: RetryReceipt,
 ): Promise<string | undefined> {
   const { logger } = receiving.config
   try {

@@ -67,7 +67,7 @@ async function withOffer({ callOfferCache }: ReceivingState, call: CallEvent): P
 }
 
 /** Upserts missed calls and group call offers as messages in their chat. */
-export function upsertCallMessages({ inner }: ReceivingState): void {
+export function listenForCalls({ inner }: ReceivingState): void {
   inner.ev.on('call', ([call]) => {
     if (call) upsertCallMessage(inner, call).catch(error => inner.onUnexpectedError(error, 'storing a call'))
   })

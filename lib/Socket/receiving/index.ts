@@ -12,7 +12,7 @@ import { membersOf } from '../members'
 import { makeMessagesSocket } from '../sending'
 import { sendMessageAck } from './acks'
 import { findRecentMessage } from './answer-retries'
-import { rejectCall, upsertCallMessages } from './calls'
+import { listenForCalls, rejectCall } from './calls'
 import { keepTokenIndex, newTokenIndex } from './notifications/received-tokens'
 import { newOfferedPreKeys } from './offered-pre-keys'
 import { fetchMessageHistory, newPhoneRequestQuota, requestPlaceholderResend } from './phone-requests'
@@ -49,7 +49,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
 
   processUpserted(receiving)
   routeStanzas(receiving)
-  upsertCallMessages(receiving)
+  listenForCalls(receiving)
   inner.ev.on('connection.update', ({ isOnline }) => {
     if (isOnline === undefined) return
     receiving.sendActiveReceipts = isOnline

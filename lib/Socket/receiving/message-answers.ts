@@ -41,7 +41,7 @@ export async function answerMessage(
   }
   return failure === NO_MESSAGE_FOUND_ERROR_TEXT
     ? answerPlaceholder(receiving, node, received.fullMessage)
-    : requestRetry(receiving, node, received.fullMessage)
+    : answerUndecryptable(receiving, node, received.fullMessage)
 }
 
 /** Sends the delivery receipt, or an ack for a newsletter message. */
@@ -123,7 +123,7 @@ async function askPhone(receiving: ReceivingState, message: WAMessage): Promise<
 }
 
 /** Sends a retry receipt and a nack. Retries are spaced out, since one lost session can fail many messages. */
-async function requestRetry(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
+async function answerUndecryptable(receiving: ReceivingState, node: BinaryNode, message: WAMessage): Promise<boolean> {
   const { inner, config, retryMutex } = receiving
   const { key } = message
   if (isJidStatusBroadcast(key.remoteJid) && ageOf(message) > STATUS_EXPIRY_SECONDS) {

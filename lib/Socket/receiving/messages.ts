@@ -42,7 +42,7 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
   if (inner.ended.aborted) return
 
   // Before decrypting: the session may be stored under the sender's other JID
-  await storeLIDMapping(receiving, fullMessage.key)
+  await migrateSenderToLID(receiving, fullMessage.key)
   await withRepeatedPreKey(receiving, node, received.decrypt)
   cacheOwnMessage(receiving, fullMessage)
   if (!(await answerMessage(receiving, node, received))) return
@@ -67,7 +67,7 @@ function cacheOwnMessage({ inner }: ReceivingState, { key, message }: WAMessage)
 }
 
 /** Stores the PN-LID mapping if the stanza names both, and migrates the sender's sessions to the LID. */
-async function storeLIDMapping({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
+async function migrateSenderToLID({ inner, config }: ReceivingState, key: WAMessageKey): Promise<void> {
   const { lidMapping, migrateSession } = inner.signalRepository
   const addresses = [key.participant || key.remoteJid, key.participantAlt || key.remoteJidAlt]
   const lid = addresses.find(isLidUser)

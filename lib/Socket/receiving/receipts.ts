@@ -18,7 +18,7 @@ export async function handleReceipt(receiving: ReceivingState, node: BinaryNode)
     await receiptMutex.mutex(() => {
       // Receipts still queued when the socket ends stay unacked, and are redelivered to the next one
       if (ended.aborted) return
-      return node.attrs.type === 'retry' ? answerRetryReceipt(receiving, node) : emitStatus(receiving, node)
+      return node.attrs.type === 'retry' ? handleRetryReceipt(receiving, node) : emitStatus(receiving, node)
     })
   } finally {
     await acknowledge(receiving, node)
@@ -81,14 +81,14 @@ function emitStatus(receiving: ReceivingState, node: BinaryNode): void {
   }
 }
 
-async function answerRetryReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
+async function handleRetryReceipt(receiving: ReceivingState, node: BinaryNode): Promise<void> {
   const { logger } = receiving.config
   const { attrs } = node
   const ids = idsOf(node)
   const [id] = ids
-  const asker = attrs.participant || attrs.from
-  const key = { ...keyOf(receiving, node), participant: asker }
-  if (!id || !asker || !(await willSendMessageAgain(receiving, id, asker))) {
+  const device = attrs.participant || attrs.from
+  const key = { ...keyOf(receiving, node), participant: device }
+  if (!id || !device || !(await willSendMessageAgain(receiving, id, device))) {
     return logger.info({ attrs, key }, 'will not send message again, as sent too many times')
   }
   if (!key.fromMe) return logger.info({ attrs, key }, 'recv retry for not fromMe message')

@@ -12,7 +12,7 @@ import { authorOf } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /** The last retry count at which a placeholder resend is requested as well. */
-const MAX_PHONE_REQUESTS = 2
+const MAX_RETRY_WITH_PHONE_REQUEST = 2
 
 /**
  * Sends a retry receipt for a message that could not be decrypted. From the second retry on, or if forced, it includes
@@ -30,7 +30,7 @@ export async function sendRetryRequest(
 
   // A group or broadcast message may lack only the sender key, which is no reason to drop the 1:1 session
   if (retryCount > 1 && from && !participant) await recreateSession(receiving, from, retryCount)
-  if (retryCount <= MAX_PHONE_REQUESTS) await askPhoneToo(receiving, message)
+  if (retryCount <= MAX_RETRY_WITH_PHONE_REQUEST) await askPhoneToo(receiving, message)
 
   const node = (tag: string, content: BinaryNode['content']): BinaryNode => ({ tag, attrs: {}, content })
   await inner.sendNode({

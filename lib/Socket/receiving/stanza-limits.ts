@@ -11,10 +11,13 @@ export const isOverlongId = (id: string | undefined): boolean => !!id && id.leng
 export const authorOf = ({ from, participant }: { from?: string | null; participant?: string | null }): string =>
   ((isJidGroup(from) || isJidBroadcast(from)) && participant) || from || ''
 
-/** Room for about 6,000 text messages from one sender, and 18,000 in all. */
-const QUEUE_BYTES = 24 * 2 ** 20
+/**
+ * For messages, and as much again for all other stanzas. Room for about 6,000 text messages from one sender, and 18,000
+ * in all.
+ */
+const QUOTA_BYTES = 24 * 2 ** 20
 /** With more than this queued in all, quotas apply even while the queue drains. */
-const TOTAL_LIMIT_BYTES = 2 * QUEUE_BYTES
+const ENFORCE_ABOVE_BYTES = 2 * QUOTA_BYTES
 /** What a sender may always have queued, however much others have. */
 const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
@@ -22,23 +25,23 @@ const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 
 /**
- * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above the total
- * limit: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender exhausts only
+ * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
+ * `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender exhausts only
  * their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts, notifications and
  * calls.
  */
 export function makeQueueQuota(isPaused: () => boolean) {
-  const [messages, others] = [makeQuota(QUEUE_BYTES), makeQuota(QUEUE_BYTES)]
+  const [messages, others] = [makeQuota(QUOTA_BYTES), makeQuota(QUOTA_BYTES)]
   /**
-   * Senders with an unacked message. Their later ones wait for the next connection too: overtaking could discard
-   * its key, and it would be nacked as a duplicate when it is redelivered.
+   * Senders of whom a message was refused. Their later ones are refused too, and wait for the next connection:
+   * overtaking it could discard its key, and it would be nacked as a duplicate when it is redelivered.
    */
-  const unacked = new Set<string>()
+  const refusedSenders = new Set<string>()
 
   /** A sender's PN and LID share one session. */
   function wouldOvertake(sender: string, { attrs }: BinaryNode): boolean {
     const alternate = attrs.participant_pn || attrs.participant_lid || attrs.sender_pn || attrs.sender_lid
-    return unacked.has(sender) || (!!alternate && unacked.has(jidNormalizedUser(alternate)))
+    return refusedSenders.has(sender) || (!!alternate && refusedSenders.has(jidNormalizedUser(alternate)))
   }
 
   return {
@@ -46,11 +49,11 @@ export function makeQueueQuota(isPaused: () => boolean) {
     take(node: BinaryNode): (() => void) | undefined {
       const sender = jidNormalizedUser(authorOf(node.attrs))
       const size = STANZA_OVERHEAD + sizeOf(node)
-      const isLimited = isPaused() || messages.total + others.total > TOTAL_LIMIT_BYTES
+      const isLimited = isPaused() || messages.total + others.total > ENFORCE_ABOVE_BYTES
       const guaranteed = isLimited ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
       if (node.tag !== 'message') return others.take(sender, size, guaranteed)
       const release = wouldOvertake(sender, node) ? undefined : messages.take(sender, size, guaranteed)
-      if (!release) unacked.add(sender)
+      if (!release) refusedSenders.add(sender)
       return release
     },
   }

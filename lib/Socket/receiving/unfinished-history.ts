@@ -2,8 +2,8 @@ import { proto } from '../../../ZIZidur'
 import type { ReceivingState } from './state'
 
 /**
- * Once the offline queue has been delivered, retries the history downloads that failed at earlier logins. That takes no
- * message mutex: a slow download would hold up all messages.
+ * Once the offline queue has been delivered, retries the history downloads that earlier logins did not complete. That
+ * takes no message mutex: a slow download would hold up all messages.
  */
 export function resumeHistory({ inner, config }: ReceivingState): void {
   const { creds } = inner.authState
@@ -18,7 +18,7 @@ export function resumeHistory({ inner, config }: ReceivingState): void {
       try {
         await inner.upsertMessage({ ...message, message: proto.Message.decode(unfinished.message) }, 'append')
       } catch (error) {
-        config.logger.error({ error, id: message.key.id }, 'error in taking up history')
+        config.logger.error({ error, id: message.key.id }, 'error in resuming history')
       }
     }
   })

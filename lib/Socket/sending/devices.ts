@@ -102,8 +102,8 @@ async function queryDevices(
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
   const all = [...devices.values()].flat()
-  const sessionSetup = storeLIDs(sending, list).then(lids => lids.length && setUpSessions(sending, lids, all))
-  await Promise.all([saveDeviceLists(sending, devices), sessionSetup, storeSubstitutedLID(sending, jids, list)])
+  const settingUp = storeLIDs(sending, list).then(lids => lids.length && setUpSessions(sending, lids, all))
+  await Promise.all([saveDeviceLists(sending, devices), settingUp, storeSubstitutedLID(sending, jids, list)])
   return all
 }
 
@@ -123,13 +123,13 @@ async function storeLIDs({ inner, config }: SendingState, list: USyncResultEntry
 async function storeSubstitutedLID({ inner }: SendingState, asked: string[], list: USyncResultEntry[]): Promise<void> {
   const { me } = inner.authState.creds
   if (!me?.lid) return
-  const difference = (jids: string[], others: string[]) => {
-    const excluded = new Set(others)
+  const unmatchedOthers = (jids: string[], counterparts: string[]) => {
+    const excluded = new Set(counterparts)
     return jids.filter(jid => !excluded.has(jid) && !isOwnUser(me, jid))
   }
   const answered = list.map(({ id }) => id)
-  const [pn, ...morePNs] = difference(asked, answered)
-  const [lid, ...moreLIDs] = difference(answered, asked)
+  const [pn, ...morePNs] = unmatchedOthers(asked, answered)
+  const [lid, ...moreLIDs] = unmatchedOthers(answered, asked)
   if (!pn || !lid || morePNs.length || moreLIDs.length || !isPnUser(pn) || !isLidUser(lid)) return
   await inner.signalRepository.lidMapping.storeLIDPNMappings([{ lid, pn }])
 }

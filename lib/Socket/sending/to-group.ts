@@ -53,8 +53,8 @@ interface SenderKeyDistribution {
 }
 
 /**
- * Encrypts our sender key for each device not known to hold it: for a status, for all of them. Rejects if nobody but
- * ourselves could read the message.
+ * Encrypts our sender key for each device not known to hold it: for a status, for all of them. Rejects if there are
+ * other members, but none of their devices has the key.
  */
 async function distributeSenderKey(
   sending: SendingState,

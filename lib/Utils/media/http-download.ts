@@ -33,9 +33,9 @@ export async function openDownload(
 ): Promise<{ status: number; stream: Readable }> {
   const request = new AbortController()
   const stop = () => request.abort(signal?.reason)
-  const giveUp = () => request.abort(timedOut({ url: String(url) }))
-  const cancelLimit = timeLimitMs ? startTimeout(giveUp, timeLimitMs) : undefined
-  let cancelIdle = startTimeout(giveUp, IDLE_LIMIT_MS)
+  const onTimeout = () => request.abort(timedOut({ url: String(url) }))
+  const cancelLimit = timeLimitMs ? startTimeout(onTimeout, timeLimitMs) : undefined
+  let cancelIdle = startTimeout(onTimeout, IDLE_LIMIT_MS)
   const release = () => {
     cancelLimit?.()
     cancelIdle()
@@ -56,7 +56,7 @@ export async function openDownload(
       // The idle timer runs only during a read, so backpressure from the consumer doesn't count
       read() {
         if (!body) return void this.push(null)
-        cancelIdle = startTimeout(giveUp, IDLE_LIMIT_MS)
+        cancelIdle = startTimeout(onTimeout, IDLE_LIMIT_MS)
         const piece = body.read().finally(cancelIdle)
         piece.then(({ value = null }) => this.push(value)).catch(error => this.destroy(error))
       },

@@ -219,9 +219,9 @@ function watchForStall({ timeoutMs, bytesInFlight }: Upload, size: number, abort
     clearTimeout(timer)
     if (!stopped) timer = setTimeout(then, ms)
   }
-  const giveUp = () => abort(new UploadTimeout('Upload timeout'))
-  const awaitDrain = () => after(drainTimeMs(bytesInFlight?.() ?? size), giveUp)
-  const restart = () => (timeoutMs ? after(timeoutMs, giveUp) : after(IDLE_LIMIT_MS, awaitDrain))
+  const onTimeout = () => abort(new UploadTimeout('Upload timeout'))
+  const awaitDrain = () => after(drainTimeMs(bytesInFlight?.() ?? size), onTimeout)
+  const restart = () => (timeoutMs ? after(timeoutMs, onTimeout) : after(IDLE_LIMIT_MS, awaitDrain))
   restart()
   return {
     restart,

@@ -14,7 +14,7 @@ export interface MexDocument {
 }
 
 export interface MexData {
-  xwa2_notify_account_reachout_timelock?: ReachoutTimelock
+  xwa2_notify_account_reachout_timelock?: ReachoutTimelockPayload
   xwa2_notify_new_chat_messages_capping_info_update?: Record<string, unknown>
   xwa2_notify_linked_profiles?: Update
 }
@@ -27,7 +27,7 @@ interface Update {
   added_profiles?: (string | { pn?: string; jid?: string })[]
 }
 
-interface ReachoutTimelock {
+interface ReachoutTimelockPayload {
   is_active?: boolean
   /** Unix seconds. */
   time_enforcement_ends?: string
