@@ -2,7 +2,7 @@ import type { BinaryNode, WASocket } from '../lib'
 import type { Engine } from './engine'
 
 /** More than there are guests at a wedding. */
-const MAX_AWAITING_RETRY = 2000
+const MAX_REPEATABLE = 2000
 
 /** The ack or receipt for a message. `refusal` is the error code of a nack. */
 export interface Answer {
@@ -34,28 +34,28 @@ export const finalAnswer = ({ answer, hasLeft }: Order): Answer | undefined =>
 export const makeOrders = () => {
   const underWay = new Map<string, Order>()
   /** Orders that the web application will retry: they failed, or their `ok` was lost. Oldest first. */
-  const awaitingRetry = new Map<string, Order>()
+  const repeatable = new Map<string, Order>()
 
   /** A failed order that is acked late is kept: the web application was told that it failed, and will retry it. */
   const takeAnswer = (messageId = '', answer: Answer) => {
-    const order = underWay.get(messageId) ?? awaitingRetry.get(messageId)
+    const order = underWay.get(messageId) ?? repeatable.get(messageId)
     if (!order || order.answer) return
     order.answer = answer
-    if (answer.refusal) awaitingRetry.delete(messageId)
+    if (answer.refusal) repeatable.delete(messageId)
     order.onAnswer?.()
   }
 
   /** Evicts unsent orders first, so that a batch of them can't push out the orders that a guest may have received. */
   const evictOne = () => {
-    const all = [...awaitingRetry.values()]
+    const all = [...repeatable.values()]
     const evicted = all.find(({ hasLeft }) => !hasLeft) ?? all[0]
-    if (evicted) awaitingRetry.delete(evicted.messageId)
+    if (evicted) repeatable.delete(evicted.messageId)
   }
 
   /** Keeps an order that the web application will retry, unless it was cleared. */
   const keep = (order: Order) => {
-    if (underWay.delete(order.messageId)) awaitingRetry.set(order.messageId, order)
-    if (awaitingRetry.size > MAX_AWAITING_RETRY) evictOne()
+    if (underWay.delete(order.messageId)) repeatable.set(order.messageId, order)
+    if (repeatable.size > MAX_REPEATABLE) evictOne()
   }
 
   return {
@@ -64,10 +64,10 @@ export const makeOrders = () => {
      * creates one with `newId`.
      */
     begin(idempotencyKey: string, newId: string): Order {
-      const open = [...awaitingRetry.values(), ...[...underWay.values()].filter(finalAnswer)]
+      const open = [...repeatable.values(), ...[...underWay.values()].filter(finalAnswer)]
       const equal = open.filter(order => order.idempotencyKey === idempotencyKey)
       const order = equal.at(-1) ?? { idempotencyKey, messageId: newId, hasLeft: false }
-      awaitingRetry.delete(order.messageId)
+      repeatable.delete(order.messageId)
       underWay.set(order.messageId, order)
       return order
     },
@@ -85,7 +85,7 @@ export const makeOrders = () => {
       const order = underWay.get(messageId)
       if (order && !isReplyDelivered) keep(order)
       underWay.delete(messageId)
-      if (isReplyDelivered) awaitingRetry.delete(messageId)
+      if (isReplyDelivered) repeatable.delete(messageId)
     },
 
     /**
@@ -102,7 +102,7 @@ export const makeOrders = () => {
 
     clear(): void {
       underWay.clear()
-      awaitingRetry.clear()
+      repeatable.clear()
     },
   }
 }

@@ -89,7 +89,7 @@ export async function syncCollections(
 
 async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void> {
   const asked: BinaryNode[] = []
-  for (const collection of open) asked.push(await prepareCollectionNode(resync.chats, collection))
+  for (const collection of open) asked.push(await requestNode(resync.chats, collection))
   const reply = await queryAnswered(resync.chats.core, {
     tag: 'iq',
     attrs: { to: USER_SERVER_JID, xmlns: APP_STATE_XMLNS, type: 'set' },
@@ -117,7 +117,7 @@ async function makePass(resync: Resync, open: Set<OpenCollection>): Promise<void
 }
 
 /** Loads the collection's stored state, and builds the node that requests what is newer. */
-async function prepareCollectionNode({ core, config }: ChatsState, collection: OpenCollection): Promise<BinaryNode> {
+async function requestNode({ core, config }: ChatsState, collection: OpenCollection): Promise<BinaryNode> {
   const { name, forceSnapshot } = collection
   const stored = await storedState(core.authState.keys, name)
   collection.state = stored ?? newLTHashState()
