@@ -33,7 +33,7 @@ test.each([
   ],
   ['a message in a wrapper', 'BA 03 07 0A 05 0A 03 61 62 63', 'BA 03 07 0A 05 0A 03 61 62 63'],
   ['a revoke with its whole key', '62 07 0A 03 1A 01 58 10 00', '62 07 0A 03 1A 01 58 10 00'],
-  ['no nested message without selected fields', '0A 01 61 32 03 8A 01 00', '0A 01 61'],
+  ['no nested message that is empty after the field selection', '0A 01 61 32 03 8A 01 00', '0A 01 61'],
 ])('the reporting token covers %s', (_what, encoded, content) => {
   expect(getMessageReportingToken(bytes(encoded), message, key)).toEqual(tokenOver(content))
 })
@@ -57,7 +57,7 @@ test('derives the token key from participant and chat, in reverse order for own 
   expect(report(changed)).toEqual(tokenOver('0A 01 61', { info: 'ABCDchatauthorReport Token' }))
 })
 
-test('a reaction has no reporting token, a view-once message with one has', () => {
+test('a reaction gets no reporting token, but a reaction in a view-once wrapper does', () => {
   const reaction = { reactionMessage: { text: 'x' } }
   const wrapped = { viewOnceMessage: { message: reaction } }
   expect(shouldIncludeReportingToken(proto.Message.fromObject(reaction))).toBe(false)

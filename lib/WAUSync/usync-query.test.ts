@@ -19,7 +19,7 @@ const askAll = () =>
     .withLIDProtocol()
     .withBotProfileProtocol()
 
-test('a reply gives one entry a user with the value of each protocol', () => {
+test('a reply is parsed into one entry per user, with the value of each protocol', () => {
   const devices = [
     node('device-list', {}, [
       node('device', { id: '0' }),

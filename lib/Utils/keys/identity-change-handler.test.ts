@@ -34,7 +34,7 @@ test.each([
   expect(context.onBeforeSessionRefresh).not.toHaveBeenCalled()
 })
 
-test('two notifications at once refresh the session once, and the next is left alone', async () => {
+test('of two simultaneous notifications, the first refreshes the session and the second is debounced', async () => {
   const context = contextWith()
   const results = [handleIdentityChange(notification(peer, { offline: '' }), context)]
   results.push(handleIdentityChange(notification(peer), context))

@@ -74,7 +74,7 @@ describe('key bundles of others', () => {
     preKey: { keyId: 65_536, publicKey: Buffer.concat([Buffer.of(5), key(4)]) },
   }
 
-  test('a refused or broken one does not block the others, and the first error is thrown', async () => {
+  test('if one is missing or invalid, the others still give sessions, then the first error is thrown', async () => {
     const user = (jid: string, ...content: BinaryNode[]) => node('user', content, { jid })
     const reply = node('iq', [
       node('list', [
@@ -138,7 +138,7 @@ describe('the devices of a message', () => {
     expect(devicesOf(user, [device(0), device(3), device(2, 4)])).toEqual(expected)
   })
 
-  test('include hosted ones on the hosted server, and exclude the phone on request', () => {
+  test('include hosted ones on the hosted server, and exclude phones (device 0) with `excludeZeroDevices`', () => {
     const list = [device(0), device(99, 1, true), device(3, 1)]
     expect(devicesOf('5@lid', list, true)).toEqual(['5:99@hosted.lid 129', '5:3@lid 1'])
   })

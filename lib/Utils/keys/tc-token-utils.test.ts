@@ -36,7 +36,7 @@ test('a token serves in its week and the three that follow, and is issued once a
   expect([undefined, now - 1, now].map(shouldSendNewTcToken)).toEqual([true, true, false])
 })
 
-test('a valid token is added to the stanza, an expired one is deleted, the time of our last issue kept', async () => {
+test('a valid token is added to the stanza; deleting an expired one keeps the time at which we last issued ours', async () => {
   const token = Buffer.from('token')
   const old = String((bucket - 4) * WEEK)
   const { rows, keys } = storeWith({

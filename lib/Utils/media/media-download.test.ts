@@ -110,7 +110,7 @@ it.each([
   ['response', 'answer', undefined],
   ['idle', 'piece', undefined],
   ['total', 'piece', 30_000],
-])('reads data that arrived while suspended past the %s timeout', async (_, stoppedBefore, timeLimitMs) => {
+])('a process suspended longer than the %s timeout reads what has arrived', async (_, stoppedBefore, timeLimitMs) => {
   const published = await publish(40)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.stubGlobal('fetch', async (_url: URL, { signal }: RequestInit) => {

@@ -98,9 +98,9 @@ it.each<[string, Host['fault']]>([
 })
 
 it.each([
-  ['stall', 1],
-  ['error', 2],
-] as const)('tries a host with the fault "%s" %i time(s) for two files', async (fault, times) => {
+  ['skips', 'stalled', 'stall', 1],
+  ['tries', 'answered with an error', 'error', 2],
+] as const)('%s a host for the next file after it has %s', async (_, _reason, fault, times) => {
   first.fault = fault
   const send = makeSend()
   await upload({}, send)

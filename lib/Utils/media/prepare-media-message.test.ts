@@ -87,7 +87,7 @@ it('tells the size of a picture that is too large for a thumbnail', async () => 
   expect([imageMessage?.width, imageMessage?.height, imageMessage?.jpegThumbnail]).toEqual([8160, 6120, undefined])
 })
 
-it('caches an uploaded file without its caption, and apart from its unencrypted upload', async () => {
+it('caches an uploaded file without its caption, separately for encrypted and unencrypted uploads', async () => {
   const path = join(folder, 'picture.jpg')
   writeFileSync(path, await makePicture(0xff0000ff))
   const mediaCache = makeTimedCache({ seconds: 60 })

@@ -77,7 +77,7 @@ it('inflates an interlaced PNG no further than its header allows', async () => {
 it.each([
   ['a photo of the largest size that many phones take', withClaimedSize(await plain('image/jpeg'), 4624, 3468)],
   [
-    'a PNG with the rest of a larger one behind its end',
+    'a PNG with trailing data, as after overwriting a larger file',
     Buffer.concat([await plain('image/png'), Buffer.alloc(99, 7)]),
   ],
 ])('scales %s', async (_, image) => {

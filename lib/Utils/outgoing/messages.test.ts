@@ -59,9 +59,9 @@ const now = 1_700_000_000_999
 const listReply = { title: 'Soup', listType: 1, singleSelectReply: { selectedRowId: 'soup' }, description: 'Hot' }
 
 test.each<[string, AnyMessageContent, object]>([
-  ['one contact', { contacts: { contacts: [ann] } }, { contactMessage: ann, ...withSecret }],
+  ['a contact card', { contacts: { contacts: [ann] } }, { contactMessage: ann, ...withSecret }],
   [
-    'several contacts',
+    'several contact cards',
     { contacts: { displayName: '2', contacts: [ann, ann] } },
     { contactsArrayMessage: { displayName: '2', contacts: [ann, ann] }, ...withSecret },
   ],
@@ -187,7 +187,7 @@ test("a group invite has the group's picture, unless its download breaks off", a
   await expect(generate({ groupInvite }, { getProfilePicUrl })).rejects.toThrow('not allowed')
 })
 
-test('nobody is invited to a call that has no link', async () => {
+test('an event with a call is rejected if the call has no link', async () => {
   const getCallLink = async () => undefined
   await expect(generate({ event: { name: 'Tea', startDate, call: 'video' } }, { getCallLink })).rejects.toThrow(
     'no link',
@@ -284,7 +284,7 @@ test("a quote has its author's JID without device, and the original without cont
   expect(await contextOf(quoted, '1@newsletter')).toBeUndefined()
 })
 
-test('an empty list in the given context replaces the mentions', async () => {
+test("an empty `mentionedJid` in the caller's context info overrides `mentions`", async () => {
   const message = await generate({ text: 'hi', mentions: [guest], contextInfo: { mentionedJid: [] } })
   expect(asRead(message).extendedTextMessage).toEqual({ text: 'hi', contextInfo: { nonJidMentions: 0 } })
 })

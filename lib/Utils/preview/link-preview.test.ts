@@ -209,7 +209,7 @@ it('waits at most a second for the revalidation of a shared picture that stalled
 
 it.each([
   ['a preview that is older than ten minutes', '<title>Old</title>', 601_000],
-  ['a failure that is older than twenty times its duration', undefined, 21_000],
+  ['a cached failure that is older than twenty times the time it took to fail', undefined, 21_000],
 ])('loads a page again instead of serving %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
@@ -229,7 +229,7 @@ it('fetches a page for an open socket after a closed one has requested it', asyn
   expect(live).toMatchObject({ value: { title: 'Party' } })
 })
 
-it('omits a missing picture from the preview, but fails if it was to be uploaded', async () => {
+it('omits an unavailable picture from the preview, but rejects if the caller wants it uploaded', async () => {
   pages = { '/lost': '<title>Party</title><meta property=og:image content=lost.png>' }
   const url = `${site}/lost`
   expect(await getUrlInfo(url)).toMatchObject({ title: 'Party' })

@@ -218,7 +218,7 @@ describe('merging buffered events', () => {
     expect(Object.keys(delivered[0] ?? {})).toEqual(Object.keys(expected))
   })
 
-  test('history that the phone repeats is emitted once, but a contact again when it has a name', () => {
+  test('repeated history is emitted once, but a contact is emitted again if it now has a name', () => {
     const chunk = () => history({ chats: [{ id: 'c' }], contacts: [{ id: 'x' }], messages: [message('1')] })
     const former = (...users: string[]) => [{ groupJid: 'g', pastParticipants: users.map(userJid => ({ userJid })) }]
     for (const emission of [
@@ -248,7 +248,7 @@ describe('merging buffered events', () => {
     ])
   })
 
-  test('on-demand history repeats messages, but does not replace a buffered copy with its edits', () => {
+  test('on-demand history emits known messages again, but does not overwrite a buffered one that was edited', () => {
     const { ON_DEMAND } = proto.HistorySync.HistorySyncType
     const chunk = () =>
       history({
@@ -286,7 +286,7 @@ describe('merging buffered events', () => {
     expect(delivered).toEqual([{ 'chats.upsert': [{ id: 'yes', archived: true }, { id: 'no' }] }])
   })
 
-  test('updates that wait for one chat are each applied by their own condition, and hold up no plain update', () => {
+  test('each conditional update of a chat is decided by its own condition, and unconditional ones do not wait', () => {
     const whenInHistory = (holds: boolean) => (held: BufferedEvents) =>
       held.historySets.chats.has('c') ? holds : undefined
     ev.buffer()

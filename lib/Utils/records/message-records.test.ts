@@ -11,7 +11,7 @@ import {
   updateMessageWithReaction,
 } from './message-records'
 
-it('opens five wrappers and no more', () => {
+it('unwraps a message from at most five nested wrappers', () => {
   const wrap = (message: proto.Message, levels: number): proto.Message =>
     levels ? { viewOnceMessage: { message: wrap(message, levels - 1) } } : message
   const image = { imageMessage: {} }
