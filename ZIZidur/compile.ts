@@ -1,6 +1,6 @@
 import { checkDepth, type MessageType, type Operations, type Schema } from './message'
 import type { Field } from './table'
-import { type Reader, type Scalar, scalars, truncated, type Writer } from './wire'
+import { type Reader, type Scalar, scalars, truncatedError, type Writer } from './wire'
 
 /** The free variables of generated code. */
 type Scope = Record<string, unknown>
@@ -55,7 +55,7 @@ export function compileDecode({ messageClass, fields }: MessageType, schema: Sch
   }
 
   return compile(
-    { ...scalarFunctions('read'), ...types, Message: messageClass, checkDepth, truncated, addEntry, readNumbers },
+    { ...scalarFunctions('read'), ...types, Message: messageClass, checkDepth, truncatedError, addEntry, readNumbers },
     `function decode(reader, end, depth) {
       checkDepth(depth)
       const message = new Message()
@@ -66,7 +66,7 @@ export function compileDecode({ messageClass, fields }: MessageType, schema: Sch
           default: reader.skipType(tag & 7, depth)
         }
       }
-      if (reader.pos !== end) throw truncated()
+      if (reader.pos !== end) throw truncatedError()
       return message
     }`,
   )
@@ -79,7 +79,7 @@ function addEntry(map: Record<string, unknown>, { key, value }: Record<string, u
 function readNumbers(reader: Reader, list: unknown[], read: Scalar['read']): void {
   const end = reader.uint32() + reader.pos
   while (reader.pos < end) list.push(read(reader))
-  if (reader.pos !== end) throw truncated()
+  if (reader.pos !== end) throw truncatedError()
 }
 
 export function compileEncode({ fields }: MessageType, schema: Schema): Operations['encode'] {

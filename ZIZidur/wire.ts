@@ -61,7 +61,7 @@ export const openWriter = (): Writer => protobuf.Writer.create()
 const asBuffer = (bytes: Uint8Array) =>
   Buffer.isBuffer(bytes) ? bytes : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
-export const truncated = () => new RangeError('the record is cut short')
+export const truncatedError = () => new RangeError('the record is cut short')
 
 /** `reader.string()` would silently accept a truncated string. */
 function readText(reader: Reader): string {
@@ -84,7 +84,7 @@ function writeBytes(writer: Writer, value: Uint8Array | string): Writer {
 /** protobufjs accepts a 64-bit varint that is truncated by the end of the input. */
 function readLong(reader: Reader, unsigned: boolean): Long {
   const long = (unsigned ? reader.uint64() : reader.int64()) as Long
-  if (reader.pos > reader.len || reader.buf[reader.pos - 1]! > 127) throw truncated()
+  if (reader.pos > reader.len || reader.buf[reader.pos - 1]! > 127) throw truncatedError()
   return long
 }
 
