@@ -6,7 +6,7 @@ import type { proto } from '../../ZIZidur'
 import { createAppState } from './app-state'
 import { AwaitableList } from './awaitable-list'
 import { ClientDevice } from './client-device'
-import { addIdentityHmac, signDeviceDetails } from './device-identity'
+import { addIdentityHmac, createAccountSignature } from './device-identity'
 import type { Chat, Device, Owner, Received } from './devices'
 import { agreeByCode, type CodeExchange } from './pairing-code'
 import { readQrCode } from './qr-code'
@@ -117,7 +117,7 @@ export class Account implements Owner, Chat {
 
   #link(offer: PairingOffer, identityKey: Uint8Array, secret: Uint8Array): Promise<ClientDevice> {
     const keyIndex = 1 + Math.max(...this.devices.keys())
-    const identity = signDeviceDetails(this.#phoneKey, identityKey, keyIndex)
+    const identity = createAccountSignature(this.#phoneKey, identityKey, keyIndex)
     return offer.accept(this, keyIndex, addIdentityHmac(identity, secret))
   }
 

@@ -8,7 +8,7 @@ const ACCOUNT_PREFIX = Buffer.from([6, 0])
 const DEVICE_PREFIX = Buffer.from([6, 1])
 
 /** The account signature: the phone signs a new device's key index and identity key with its own identity key. */
-export function signDeviceDetails(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
+export function createAccountSignature(phoneKey: PrivateKey, deviceKey: Uint8Array, keyIndex: number) {
   const details = proto.ADVDeviceIdentity.encode({
     rawId: 1,
     timestamp: Math.floor(Date.now() / 1000),
@@ -26,7 +26,7 @@ export function signDeviceDetails(phoneKey: PrivateKey, deviceKey: Uint8Array, k
 /** The whole identity of a linked device, signed by the phone and by the device itself. */
 export function signDeviceIdentity(phoneKey: PrivateKey, deviceKey: PrivateKey, keyIndex: number): Uint8Array {
   const publicKey = deviceKey.getPublicKey().getPublicKeyBytes()
-  const identity = signDeviceDetails(phoneKey, publicKey, keyIndex)
+  const identity = createAccountSignature(phoneKey, publicKey, keyIndex)
   const signed = Buffer.concat([DEVICE_PREFIX, identity.details, publicKey, identity.accountSignatureKey])
   return proto.ADVSignedDeviceIdentity.encode({ ...identity, deviceSignature: deviceKey.sign(signed) }).finish()
 }

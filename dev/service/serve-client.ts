@@ -20,12 +20,12 @@ export async function serveClient(socket: WebSocket, state: ServiceState): Promi
 
   const { routingInfo } = await frames.intro()
   const { clientHello } = proto.HandshakeMessage.decode(await frames.next())
-  await receiveHandshake('hello', socket, state)
+  await recordHandshake('hello', socket, state)
   const handshake = answerClientHello(required(clientHello?.ephemeral), state.identity)
   write(proto.HandshakeMessage.encode({ serverHello: handshake.serverHello }).finish())
 
   const { clientFinish } = proto.HandshakeMessage.decode(await frames.next())
-  const refusal = await receiveHandshake('finish', socket, state)
+  const refusal = await recordHandshake('finish', socket, state)
   const { clientStatic, clientPayload, channel } = handshake.finish({
     static: required(clientFinish?.static),
     payload: required(clientFinish?.payload),
@@ -51,7 +51,7 @@ function required(field: Uint8Array | null | undefined): Uint8Array {
 }
 
 /** Records a handshake message and applies its fault. A refusal is returned, to be sent after the handshake. */
-async function receiveHandshake(name: string, socket: WebSocket, state: ServiceState): Promise<ErrorReply | undefined> {
+async function recordHandshake(name: string, socket: WebSocket, state: ServiceState): Promise<ErrorReply | undefined> {
   state.received.add({ name })
   const fault = state.faults.take(name)
   if (!fault || fault.kind === 'refuse') return fault

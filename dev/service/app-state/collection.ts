@@ -8,7 +8,7 @@ export interface Change {
   index: unknown
   value: proto.SyncActionValue
   remove?: boolean
-  /** Clients get the record truncated, so that it can't be decrypted. "everywhere" includes snapshots. */
+  /** Clients get the value without its first byte, so that it can't be decrypted. "everywhere" includes snapshots. */
   damaged?: 'in its patch' | 'everywhere'
 }
 
@@ -70,7 +70,7 @@ export class Collection {
       this.#damage.set(record, damaged)
       return { operation: remove ? REMOVE : SET, record }
     })
-    const { records, ...macs } = this.#apply(mutations, key)
+    const { records, ...macs } = this.#computeNext(mutations, key)
     this.#log.push({ patch: { mutations, ...macs, keyId: { id: key.id } }, records, asBlob })
   }
 
@@ -78,7 +78,7 @@ export class Collection {
   accept(patch: proto.SyncdPatch): void {
     const key = this.keyById(patch.keyId?.id)
     const mutations = patch.mutations ?? []
-    const { records, snapshotMac, patchMac } = this.#apply(mutations, key)
+    const { records, snapshotMac, patchMac } = this.#computeNext(mutations, key)
     const checks = {
       snapshotMac: isSame(snapshotMac, patch.snapshotMac),
       patchMac: isSame(patchMac, patch.patchMac),
@@ -99,7 +99,7 @@ export class Collection {
     return this.#log.slice(version, version + this.pageSize).map(({ patch, asBlob }, position) => {
       const mutations = patch.mutations?.map(({ operation, record }) => ({
         operation,
-        record: this.#damage.get(record!) ? truncate(record!) : record,
+        record: this.#damage.get(record!) ? dropFirstByte(record!) : record,
       }))
       return { patch: { ...patch, mutations, version: { version: version + position + 1 } }, asBlob }
     })
@@ -112,13 +112,13 @@ export class Collection {
     if (!entry) return undefined
     const { snapshotMac: mac, keyId } = entry.patch
     const records = [...entry.records.values()].map(record =>
-      this.#damage.get(record) === 'everywhere' ? truncate(record) : record,
+      this.#damage.get(record) === 'everywhere' ? dropFirstByte(record) : record,
     )
     return { version, snapshot: { version: { version }, records, mac, keyId } }
   }
 
   /** The records after these mutations, and the MACs of a next patch made of them. */
-  #apply(mutations: proto.SyncdMutation[], key: SyncKey) {
+  #computeNext(mutations: proto.SyncdMutation[], key: SyncKey) {
     const records = new Map(this.records)
     for (const { operation, record } of mutations) {
       const indexMac = Buffer.from(record?.index?.blob ?? []).toString('base64')
@@ -141,4 +141,5 @@ export const valueMacOf = ({ value }: proto.SyncdRecord) => Buffer.from(value!.b
 
 const hashOfRecords = (records: Records) => hashOf([...records.values()].map(valueMacOf))
 const isSame = (ours: Buffer, theirs: Uint8Array | null | undefined) => !!theirs && ours.equals(theirs)
-const truncate = (record: proto.SyncdRecord) => ({ ...record, value: { blob: record.value!.blob!.subarray(1) } })
+/** Leaves the MAC at the end intact. */
+const dropFirstByte = (record: proto.SyncdRecord) => ({ ...record, value: { blob: record.value!.blob!.subarray(1) } })

@@ -7,7 +7,7 @@ const NAMES = ['critical_block', 'critical_unblock_low', 'regular_high', 'regula
 export type Name = (typeof NAMES)[number]
 
 /** Sends to an account's linked devices: a peer message from the phone, or a notification from the service. */
-interface DeviceChannel {
+interface AppStateNetwork {
   sendPeerMessage(protocolMessage: proto.Message.ProtocolMessage): Promise<unknown>
   notify(attrs: BinaryNode['attrs'], content: BinaryNode[]): void
 }
@@ -15,7 +15,7 @@ interface DeviceChannel {
 export type AppState = ReturnType<typeof createAppState>
 
 /** An account's chat settings, contacts and labels: the collections on the service, and the keys on the phone. */
-export function createAppState({ sendPeerMessage, notify }: DeviceChannel) {
+export function createAppState({ sendPeerMessage, notify }: AppStateNetwork) {
   /** Oldest first. */
   const keys: SyncKey[] = []
   const newKey = () => {
