@@ -101,7 +101,7 @@ async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevi
   }
   link.send({ tag: 'notification', attrs: { id: 'last', from: '@s.whatsapp.net' } })
   while (!service.received('ack').some(ack => ack?.attrs.id === 'last')) await sleep(100)
-  await service.hasReceived('ack', acks + 1)
+  await service.untilReceived('ack', acks + 1)
   await sleep(1000)
 }
 

@@ -33,7 +33,7 @@ const newGuests = (count: number) =>
 /** Orders over a connection that loses the stanzas, or only their acks, and drops after `count` of them. */
 async function onFailingConnection(count: number, lost: boolean, order: () => Promise<Payload>[]) {
   const endFault = service.silence('message', { lost })
-  const allArrived = service.hasReceived('message', service.received('message').length + count)
+  const allArrived = service.untilReceived('message', service.received('message').length + count)
   const replies = Promise.all(order())
   await allArrived
   const reconnected = runtime.event('ready')

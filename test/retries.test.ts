@@ -74,7 +74,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
 
   const sentSoFar = service.received('message').length
   const reply = await guest.write(host, { conversation: 'We will come' })
-  await service.hasReceived('receipt')
+  await service.untilReceived('receipt')
   guest.askAgain({ device: 0, id: reply, from: hostByPhoneNumber })
   stranger.askAgain({ device: 0, id, from: hostByPhoneNumber })
   const group = service.addGroup({ subject: 'Neighbours', members: [host, guest, stranger] })

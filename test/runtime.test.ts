@@ -74,7 +74,7 @@ it('invites while its initial sync waits for the snapshots', async () => {
   let sendSnapshots = () => {}
   service.media.hosts[0]!.slowUntil = new Promise<void>(resolve => (sendSnapshots = resolve))
   const { anna, dan } = await beginInitialSync()
-  await service.hasReceived(SYNC)
+  await service.untilReceived(SYNC)
   expect(await runtime.ask('sendText', { phone: dan.phone, text: 'Come!' })).toMatchObject({ ok: true })
   await dan.untilRead(1)
   expect(stored('creds').accountSyncCounter).toBe(0)

@@ -92,7 +92,7 @@ export async function startService({ mediaHosts = 2 } = {}) {
     received: (name: string): (BinaryNode | undefined)[] =>
       received.all.filter(item => item.name === name).map(({ stanza }) => stanza),
     /** Waits until clients have sent `count` stanzas of that name, counted since the service started. */
-    hasReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
+    untilReceived: async (name: string, count = 1): Promise<(BinaryNode | undefined)[]> =>
       (await received.untilCount(count, item => item.name === name)).map(({ stanza }) => stanza),
     /** Protocol violations by clients. A test of a correct engine ends with none. */
     complaints: state.complaints,

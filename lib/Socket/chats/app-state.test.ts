@@ -435,7 +435,7 @@ describe('a service that misbehaves', () => {
     service.silence(which)
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const change = socket.chatModify({ mute: 4 }, jidOf(4)).catch(error => error)
-    await service.hasReceived(SYNC, count)
+    await service.untilReceived(SYNC, count)
     vi.advanceTimersByTime(60_000).useRealTimers()
     expect(await change).toMatchObject({ output: { statusCode: 408 } })
     await expectOnlyFetched(count - 1)
@@ -556,7 +556,7 @@ test('history that comes after the initial sync has failed is not held back', as
   service.refuse(SYNC, 500)
   const syncType = proto.HistorySync.HistorySyncType.INITIAL_BOOTSTRAP
   const history = service.packHistory({ syncType, conversations: [{ id: guest.pn }] }, { asFile: true })
-  service.media.hosts[0]!.slowUntil = service.hasReceived(SYNC).then(() => sleep(100))
+  service.media.hosts[0]!.slowUntil = service.untilReceived(SYNC).then(() => sleep(100))
   const errors: string[] = []
   const logger = pino({ level: 'warn' }, { write: line => errors.push(JSON.parse(line).msg) })
   socket = await start({ logger })

@@ -33,7 +33,7 @@ test('a community is made and groups are linked to it', async () => {
   markDirty()
   expect(await reported).toMatchObject({ err: { data: 429 } })
   markDirty()
-  await service.hasReceived('urn:xmpp:whatsapp:dirty/clean')
+  await service.untilReceived('urn:xmpp:whatsapp:dirty/clean')
   expect(service.received('w:g2/participating')).toHaveLength(3)
 
   await socket.end()

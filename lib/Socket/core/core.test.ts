@@ -107,7 +107,7 @@ test('pairs by QR code, logs in with what it saved, pings, and leaves nothing be
     ['connection'],
   ])
   await vi.advanceTimersByTimeAsync(30_000)
-  await service.hasReceived('w:p/ping')
+  await service.untilReceived('w:p/ping')
   expect(attributeNames('w:p/ping')).toEqual(['id', 'to', 'type', 'xmlns'])
   expect(attributeNames('encrypt/count')).toEqual(['id', 'xmlns', 'type', 'to'])
   expect(attributeNames('encrypt/digest')).toEqual(['to', 'type', 'xmlns', 'id'])
@@ -214,7 +214,7 @@ test('ends when the upgrade is refused, or the hello is not written or not answe
 
   service.silence('hello', { times: 1 })
   const unanswered = connect(auth)
-  await service.hasReceived('hello', service.received('hello').length + 1)
+  await service.untilReceived('hello', service.received('hello').length + 1)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(await unanswered.closed).toMatchObject({ message: 'Timed Out', output: { statusCode: 408 } })
   await expectNothingLeft(unanswered.socket)
@@ -281,7 +281,7 @@ test('an oversized stanza is rejected, and one that is sent just before the end 
   await expect(tooLarge).rejects.toThrow('do not fit into a frame')
 
   await Promise.all([socket.sendNode({ tag: 'presence', attrs: { type: 'unavailable' } }), socket.end()])
-  await service.hasReceived('presence', before + 1)
+  await service.untilReceived('presence', before + 1)
   await expectNothingLeft(socket)
 })
 
@@ -500,7 +500,7 @@ test('a pairing code is valid unless the service refuses it, and a linked device
 
   const unsilence = service.silence(name)
   const code = socket.requestPairingCode('491701')
-  await service.hasReceived(name, service.received(name).length + 1)
+  await service.untilReceived(name, service.received(name).length + 1)
   expect(attributeNames(name)).toEqual(['to', 'type', 'id', 'xmlns'])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await code).toMatch(/^[1-9A-HJ-NP-TV-Z]{8}$/)
@@ -519,7 +519,7 @@ test('a pairing code is valid unless the service refuses it, and a linked device
   await expect(linked.socket.requestPairingCode('491701')).rejects.toThrow('linked already')
   await linked.socket.logout()
   expect(await linked.closed).toMatchObject({ message: 'Intentional Logout', output: { statusCode: 401 } })
-  await service.hasReceived('md/remove-companion-device')
+  await service.untilReceived('md/remove-companion-device')
 })
 
 test('asks which numbers have an account', async () => {
@@ -538,7 +538,7 @@ test('fetches the restriction on new chats, which it emits, and their quota', as
   async function answerQuery(data: object) {
     const name = 'w:mex/query'
     service.silence(name, { lost: true, times: 1 })
-    const { attrs, content } = (await service.hasReceived(name, service.received(name).length + 1)).at(-1)!
+    const { attrs, content } = (await service.untilReceived(name, service.received(name).length + 1)).at(-1)!
     const result = { tag: 'result', attrs: {}, content: Buffer.from(JSON.stringify({ data })) }
     service.connection?.send({ tag: 'iq', attrs: { id: attrs.id, type: 'result' }, content: [result] })
     return content

@@ -25,7 +25,7 @@ test('a linked device fetches its settings, then creates, changes and leaves a g
   const socket = connect()
   await socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
   expect(await socket.fetchPrivacySettings()).toMatchObject({ readreceipts: 'all' })
-  await service.hasReceived('presence')
+  await service.untilReceived('presence')
 
   const { id } = await socket.groupCreate('Party', [])
   expect(await socket.groupParticipantsUpdate(id, [guest.pn, '49@s.whatsapp.net'], 'add')).toMatchObject([

@@ -37,7 +37,7 @@ async function askAgain(attrs: BinaryNode['attrs'], moreIds: string[] = []): Pro
   const count = (name: string) => service.received(name).length
   const before = ['message', 'encrypt/key', 'usync/usync'].map(name => ({ name, count: count(name) }))
   const items = moreIds.map(id => ({ tag: 'item', attrs: { id } }))
-  const acked = service.hasReceived('ack', count('ack') + 1)
+  const acked = service.untilReceived('ack', count('ack') + 1)
   const content = [{ tag: 'list', attrs: {}, content: items }]
   service.connection!.send({ tag: 'receipt', attrs: { id, type: 'retry', ...attrs }, content })
   await acked
@@ -68,7 +68,7 @@ test('a message is resent only if the retry receipt names its chat, by PN or LID
 
 test.each(['@c.us', ':1@s.whatsapp.net'])('a message to "<number>%s" is found for a resend', async form => {
   const message = await socket.sendMessage(`${guest.phone}${form}`, { text: 'Come!' })
-  await service.hasReceived('message', 2)
+  await service.untilReceived('message', 2)
   expect(await askAgain({ from: guest.pn, id: message!.key.id! })).toContain('message')
 })
 
@@ -107,7 +107,7 @@ test("a retry receipt for an unknown message renews only that device's session a
 
   const sent = service.received('message').length
   await socket.sendMessage(group.jid, { text: 'Good night' })
-  const copies = getBinaryNodeChild((await service.hasReceived('message', sent + 1)).at(-1), 'participants')
+  const copies = getBinaryNodeChild((await service.untilReceived('message', sent + 1)).at(-1), 'participants')
   expect(getBinaryNodeChildren(copies, 'to').map(({ attrs }) => attrs.jid)).toEqual([guest.lid!.replace('@', ':1@')])
   await guest.untilRead(6)
   expect(guest.unreadable).toEqual([])
@@ -137,7 +137,7 @@ test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
     if (isRefused) service.refuse('encrypt/key', 503, { times: 1 })
     guest.loseSessions(1)
     guest.askAgain({ device: 1, id, from: socket.user!.lid! }, options)
-    await service.hasReceived('ack', service.received('ack').length + 1)
+    await service.untilReceived('ack', service.received('ack').length + 1)
   }
   const next = await socket.sendMessage(guest.pn, { text: 'See you!' })
   await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
@@ -149,9 +149,9 @@ test('neither undecryptable messages with its id nor many peer requests evict an
   for (let time = 0; time < 6; time++) {
     service.connection!.send({ tag: 'message', attrs: { id, from: stranger.pn }, content })
   }
-  await service.hasReceived('ack', 6)
+  await service.untilReceived('ack', 6)
   for (let at = 0; at < 512; at++) await socket.sendPeerDataOperationMessage({ placeholderMessageResendRequest: [] })
-  await service.hasReceived('message', 513)
+  await service.untilReceived('message', 513)
 
   expect(await askAgain({ from: guest.pn })).toContain('message')
 })

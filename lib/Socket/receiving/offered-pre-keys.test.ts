@@ -30,7 +30,7 @@ const arrive = (id: string, from: string, enc: BinaryNode) =>
 async function failTwice(from: string, ids: string[]) {
   const [receipts, acks] = [service.received('receipt').length, service.received('ack').length]
   for (const id of [...ids, ...ids]) arrive(id, from, { tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) })
-  await service.hasReceived('ack', acks + 2 * ids.length)
+  await service.untilReceived('ack', acks + 2 * ids.length)
   return service
     .received('receipt')
     .slice(receipts)

@@ -174,7 +174,7 @@ test('a nack, a read receipt and a missed call are emitted, and a missing tctoke
     }),
   )
   // The 463 nack has triggered a tctoken exchange
-  await service.hasReceived('privacy/tokens')
+  await service.untilReceived('privacy/tokens')
   await eventually(async () =>
     expect(await auth.keys.get('tctoken', [guest.lid!])).toHaveProperty([guest.lid!, 'token']),
   )

@@ -32,7 +32,7 @@ test("issues the host's token to a contact once a week, and attaches the contact
   async function inviteTwice() {
     const before = service.received('message').length
     await Promise.all(['Come!', 'Do come!'].map(text => socket.sendMessage(guest.pn, { text })))
-    const sent = await service.hasReceived('message', before + 2)
+    const sent = await service.untilReceived('message', before + 2)
     return [
       ...sent.slice(before).map(stanza => getBinaryNodeChildBuffer(stanza, 'tctoken')),
       service.received('privacy/tokens').length,
@@ -41,7 +41,7 @@ test("issues the host's token to a contact once a week, and attaches the contact
 
   await socket.sendMessage(group.jid, { text: 'Hello' })
   await socket.sendPeerDataOperationMessage({})
-  await service.hasReceived('message', 2)
+  await service.untilReceived('message', 2)
   const { token } = guest
   expect(await inviteTwice()).toEqual([undefined, undefined, 1])
   expect(await inviteTwice()).toEqual([token, token, 1])

@@ -61,7 +61,7 @@ test('messages stay readable after the process is killed right after sending, an
     }
     service.cut(killAtMessage, { lost })
     await socket.sendMessage(to.jid, { text: `${number}` }).catch(() => {})
-    await service.hasReceived('message', number + 1)
+    await service.untilReceived('message', number + 1)
     folder = snapshot
   }
   const socket = await startProcess()

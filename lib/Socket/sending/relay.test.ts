@@ -39,7 +39,7 @@ function outline({ tag, attrs, content }: BinaryNode): string {
 async function stanzaOf(send: Promise<unknown>): Promise<string> {
   const before = service.received('message').length
   await send
-  return outline((await service.hasReceived('message', before + 1)).at(-1)!)
+  return outline((await service.untilReceived('message', before + 1)).at(-1)!)
 }
 const say = (to: string, content: AnyMessageContent) => stanzaOf(socket.sendMessage(to, content, { messageId: 'ID' }))
 const resend = (to: string, device: string) => {
@@ -64,7 +64,7 @@ test('a person gets a copy for each device, and so does the host', async () => {
   await guest.untilRead(1)
   await guest.write(host, { conversation: 'Yes!' })
   await host.write(host, { conversation: 'Good' })
-  await service.hasReceived('receipt', 2)
+  await service.untilReceived('receipt', 2)
   await eventually(async () => expect(await auth.keys.get('tctoken', ['72@lid'])).toHaveProperty(['72@lid', 'token']))
   const image = await new Jimp({ width: 64, height: 48 }).getBuffer('image/jpeg')
   expect(await say(guest.pn, { image })).toMatchInlineSnapshot(`

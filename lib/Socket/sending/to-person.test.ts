@@ -132,7 +132,7 @@ test.each(['usync/usync', 'encrypt/key', 'w:m/media_conn'])(
 
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const speak = service.silence(request)
-    const asked = service.hasReceived(request, service.received(request).length + 1)
+    const asked = service.untilReceived(request, service.received(request).length + 1)
     const failure = expect(invite(guests[1])).rejects.toMatchObject({ output: { statusCode: 408 } })
     await asked
     await vi.advanceTimersByTimeAsync(60_000)

@@ -52,7 +52,7 @@ test('links the device when its code is typed on the phone, at the second try to
 
   // The code is still in the credentials, and a replay must not restart the pairing
   const { advSecretKey } = auth.creds
-  const acked = service.hasReceived('ack', service.received('ack').length + 1)
+  const acked = service.untilReceived('ack', service.received('ack').length + 1)
   service.connection?.send(typed!)
   await acked
   expect(auth.creds.advSecretKey).toBe(advSecretKey)
@@ -68,12 +68,12 @@ test('stays unpaired if no code was requested, if no reply comes, and if a QR co
     tag: 'notification',
     attrs: { id: 'unasked', from: '@s.whatsapp.net', type: 'link_code_companion_reg' },
   })
-  await service.hasReceived('ack')
+  await service.untilReceived('ack')
   expect(auth.creds.advSecretKey).toBe(advSecretKey)
 
   service.silence(isFinish, { lost: true })
   void host.typeCode(await socket.requestPairingCode(host.phone))
-  await service.hasReceived('ack', 2)
+  await service.untilReceived('ack', 2)
   expect(auth.creds.registered).toBe(false)
   expect(auth.creds.advSecretKey).not.toBe(advSecretKey)
 
