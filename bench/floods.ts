@@ -94,12 +94,12 @@ async function growthUnder(flood: Flood): Promise<number> {
 /** Sends as fast as the connection allows. Resolves when the runtime has read everything. */
 async function send({ stanzas, acks }: Flood, service: Service, host: ClientDevice): Promise<void> {
   const stranger = service.addAccount({ phone: STRANGER }).devices.get(0) as SimulatedDevice
-  const link = service.connection!
+  const connection = service.connection!
   for await (const stanza of stanzas(content => stranger.encrypt(content, host))) {
-    link.send(stanza)
+    connection.send(stanza)
     await yieldToEventLoop()
   }
-  link.send({ tag: 'notification', attrs: { id: 'last', from: '@s.whatsapp.net' } })
+  connection.send({ tag: 'notification', attrs: { id: 'last', from: '@s.whatsapp.net' } })
   while (!service.received('ack').some(ack => ack?.attrs.id === 'last')) await sleep(100)
   await service.untilReceived('ack', acks + 1)
   await sleep(1000)

@@ -30,20 +30,20 @@ type Attack = (typeof ATTACKS)[number]
 /** A stranger sends stanzas that are expensive to decrypt, while the host sends a batch of texts. */
 export default async function measureHostileStanza(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'hostile-stanza-'))
-  const service = await startServiceProcess(import.meta.url)
+  const serviceProcess = await startServiceProcess(import.meta.url)
   try {
-    const { socket, saveCreds } = await connectLinked(join(place, 'auth'), service)
-    const guests = (await service.ask('guests')) as string[]
-    await service.ask('beginSessions')
+    const { socket, saveCreds } = await connectLinked(join(place, 'auth'), serviceProcess)
+    const guests = (await serviceProcess.ask('guests')) as string[]
+    await serviceProcess.ask('beginSessions')
     await textsPerSecond(socket, guests)
 
     const measurements: Measurement[] = []
-    for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, service)))
+    for (const attack of ATTACKS) measurements.push(...(await measureAttack(attack, socket, guests, serviceProcess)))
     await socket.end()
     await saveCreds()
     return measurements
   } finally {
-    service.stop()
+    serviceProcess.stop()
     rmSync(place, { recursive: true, force: true })
   }
 }
@@ -53,20 +53,20 @@ async function measureAttack(
   attack: Attack,
   socket: WASocket,
   guests: string[],
-  service: ServiceProcess,
+  serviceProcess: ServiceProcess,
 ): Promise<Measurement[]> {
   const best = { baseline: 0, underAttack: 0, stall: Infinity }
   // Warm-up: fills the stranger's key store rows, so that every turn does the same work
-  await service.ask('attack', attack)
+  await serviceProcess.ask('attack', attack)
   await sleep(1000)
-  await service.ask('stopAttack')
+  await serviceProcess.ask('stopAttack')
 
   for (let turn = 0; turn < TURNS; turn++) {
     best.baseline = Math.max(best.baseline, await textsPerSecond(socket, guests))
     const stopMonitor = monitorStalls()
-    await service.ask('attack', attack)
+    await serviceProcess.ask('attack', attack)
     best.underAttack = Math.max(best.underAttack, await textsPerSecond(socket, guests))
-    await service.ask('stopAttack')
+    await serviceProcess.ask('stopAttack')
     best.stall = Math.min(best.stall, stopMonitor())
   }
   // Group gaps give ratios of up to 2.4 on a quiet machine

@@ -21,14 +21,14 @@ const PICTURE_TURNS = 3
 /** A host invites everybody, by text and by picture. */
 export default async function measureInvitations(): Promise<Measurement[]> {
   const place = mkdtempSync(join(tmpdir(), 'invitations-'))
-  const service = await startServiceProcess(import.meta.url)
+  const serviceProcess = await startServiceProcess(import.meta.url)
   try {
-    const texts = await measureTexts(join(place, 'auth'), service)
-    const pictures = await measurePictures(place, service)
-    await service.ask('checkReadings')
+    const texts = await measureTexts(join(place, 'auth'), serviceProcess)
+    const pictures = await measurePictures(place, serviceProcess)
+    await serviceProcess.ask('checkReadings')
     return [...texts, ...pictures]
   } finally {
-    service.stop()
+    serviceProcess.stop()
     rmSync(place, { recursive: true, force: true })
   }
 }
@@ -37,9 +37,9 @@ export default async function measureInvitations(): Promise<Measurement[]> {
  * Each text goes to two devices of the guest and two of the host. It is compared with what it can't avoid: encrypting
  * four messages and writing four sessions; at first contact, twelve row writes and two sessions' curve operations.
  */
-async function measureTexts(folder: string, service: ServiceProcess): Promise<Measurement[]> {
-  const { socket, state, saveCreds } = await connectLinked(folder, service)
-  const guests = (await service.ask('guests')) as string[]
+async function measureTexts(folder: string, serviceProcess: ServiceProcess): Promise<Measurement[]> {
+  const { socket, state, saveCreds } = await connectLinked(folder, serviceProcess)
+  const guests = (await serviceProcess.ask('guests')) as string[]
   // A new one for each session, since checking a signature prepares its key once
   const bundles = Array.from({ length: 2 * guests.length }, makeBundle)
 
@@ -102,30 +102,30 @@ function bareEncryption(): void {
 }
 
 /** Each batch comes from a newly paired device. The event loop's best counts, since other processes interfere. */
-async function measurePictures(place: string, service: ServiceProcess): Promise<Measurement[]> {
+async function measurePictures(place: string, serviceProcess: ServiceProcess): Promise<Measurement[]> {
   let [failed, taken, stall] = [0, 0, Number.POSITIVE_INFINITY]
   for (let turn = 0; turn < PICTURE_TURNS; turn++) {
-    const batch = await sendPictures(join(place, `phone-${turn}`), service)
+    const batch = await sendPictures(join(place, `phone-${turn}`), serviceProcess)
     failed += batch.failed
     taken = Math.max(taken, batch.taken)
     stall = Math.min(stall, batch.stall)
   }
   return [
     { name: `pictures that were not sent, of ${PICTURE_TURNS * GUESTS}`, value: failed, limit: 0 },
-    { name: 'MB that they take beyond the first', value: taken, limit: 45 },
-    { name: 'event loop stall by them, in ms', value: stall, limit: 50 },
+    { name: 'MB taken by pictures after the first', value: taken, limit: 45 },
+    { name: 'event loop stall by pictures, in ms', value: stall, limit: 50 },
   ]
 }
 
 /** All pictures at once, through the built runtime, under a low limit on open files. */
-async function sendPictures(place: string, service: ServiceProcess) {
-  const runtime = startWatchedRuntime(place, service.environment)
+async function sendPictures(place: string, serviceProcess: ServiceProcess) {
+  const runtime = startWatchedRuntime(place, serviceProcess.environment)
   try {
     await runtime.event('boot')
     execFileSync('prlimit', ['--pid', `${runtime.child.pid}`, `--nofile=${OPEN_FILES}`])
-    await runtime.pair({ scan: qr => service.ask('scan', qr) })
+    await runtime.pair({ scan: qr => serviceProcess.ask('scan', qr) })
 
-    const guests = (await service.ask('guests')) as string[]
+    const guests = (await serviceProcess.ask('guests')) as string[]
     const invite = (guest = '') =>
       runtime.command('sendImage', { phone: guest.split('@')[0], text: 'Come!', useCachedImage: true })
     runtime.command('setImage', { imageBase64: makePicture().toString('base64'), mimeType: 'image/png' })

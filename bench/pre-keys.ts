@@ -24,11 +24,14 @@ export default async function measurePreKeys(): Promise<Measurement[]> {
   const median = stalls.sort((a, b) => a - b)[RUNS >> 1]!
   return [
     { name: 'event loop stall by 812 pre-keys, in ms', value: median, limit: 50 },
-    { name: 'longest stall, of their generation', value: await longestStallShare(), limit: 0.5 },
+    { name: 'longest stall / time of key generation', value: await longestStallShare(), limit: 0.5 },
   ]
 }
 
-/** The longest stall, divided by the time that generating the keys takes. It is alike on fast and slow machines. */
+/**
+ * The longest stall as a share of the time that generating the keys takes, which hardly depends on the machine's speed.
+ * The best run counts, since other processes interfere.
+ */
 async function longestStallShare(): Promise<number> {
   const shares: number[] = []
   for (let run = 0; run < RUNS; run++) {

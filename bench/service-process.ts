@@ -58,11 +58,11 @@ export async function connect(folder: string) {
 }
 
 /** Pairs a new device with the host's phone, then reconnects and waits for "open". */
-export async function connectLinked(folder: string, service: ServiceProcess): ReturnType<typeof connect> {
+export async function connectLinked(folder: string, serviceProcess: ServiceProcess): ReturnType<typeof connect> {
   const unlinked = await connect(folder)
   await unlinked.socket
     .waitForConnectionUpdate(async ({ qr }) => {
-      if (qr) await service.ask('scan', qr)
+      if (qr) await serviceProcess.ask('scan', qr)
       return false
     })
     .catch(() => {})

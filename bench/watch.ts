@@ -31,6 +31,7 @@ const PRELOAD = `
   })
 `
 
+/** Returns the peaks since the last call, and resets them: `resident` in MB, `stall` in ms. */
 export async function takePeaks(runtime: RuntimeProcess): Promise<{ stall: number; resident: number }> {
   const answer = runtime.event('peaks')
   runtime.child.kill('SIGUSR2')

@@ -19,7 +19,7 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   runtime.command('start')
   await host.scan((await shown).qrDataUrl as string)
   printStep(
-    'Paired. As after every pairing, the service closes the link (515, restart required) and the runtime logs in.',
+    'Paired. As after any pairing, the service closes the connection (515, restart required) and the runtime logs in.',
   )
   await ready
 

@@ -23,13 +23,13 @@ const REPLIES = 100
 const TURNS = 8
 
 /** Draining the offline queue after all guests have replied. Decryption should dominate, not the socket's overhead. */
-export default async function measureBacklog(): Promise<Measurement[]> {
-  const place = mkdtempSync(join(tmpdir(), 'backlog-'))
+export default async function measureOfflineQueue(): Promise<Measurement[]> {
+  const place = mkdtempSync(join(tmpdir(), 'offline-queue-'))
   const [folder, saved] = [join(place, 'auth'), join(place, 'saved')]
-  const service = await startServiceProcess(import.meta.url)
+  const serviceProcess = await startServiceProcess(import.meta.url)
   try {
-    await invite(folder, service)
-    const replies = (await service.ask('reply')) as BinaryNode[]
+    await invite(folder, serviceProcess)
+    const replies = (await serviceProcess.ask('reply')) as BinaryNode[]
     cpSync(folder, saved, { recursive: true })
 
     const best = { repository: Infinity, socket: Infinity, stall: Infinity }
@@ -40,14 +40,14 @@ export default async function measureBacklog(): Promise<Measurement[]> {
       best.socket = Math.min(best.socket, elapsed)
       best.stall = Math.min(best.stall, stall)
       restore()
-      await service.ask('repeat')
+      await serviceProcess.ask('repeat')
     }
     return [
       { name: 'receive 5,000 offline messages', value: best.socket / best.repository, limit: 2.3 },
-      { name: 'event loop stall by them, in ms', value: best.stall, limit: 50 },
+      { name: 'event loop stall, in ms', value: best.stall, limit: 50 },
     ]
   } finally {
-    service.stop()
+    serviceProcess.stop()
     rmSync(place, { recursive: true })
   }
 
@@ -58,9 +58,10 @@ export default async function measureBacklog(): Promise<Measurement[]> {
 }
 
 /** Pairs the device and messages every guest, so that their replies use established sessions. */
-async function invite(folder: string, service: ServiceProcess): Promise<void> {
-  const { socket, saveCreds } = await connectLinked(folder, service)
-  for (const guest of (await service.ask('guests')) as string[]) await socket.sendMessage(guest, { text: 'Come!' })
+async function invite(folder: string, serviceProcess: ServiceProcess): Promise<void> {
+  const { socket, saveCreds } = await connectLinked(folder, serviceProcess)
+  for (const guest of (await serviceProcess.ask('guests')) as string[])
+    await socket.sendMessage(guest, { text: 'Come!' })
   // Skip the initial sync: it would buffer events while waiting for a history that never comes
   socket.authState.creds.accountSyncCounter = 1
   await socket.end()
