@@ -3,10 +3,10 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, it, vi } from 'vitest'
 import type { ScriptedSocket } from './test-engine'
-import { boot, connected, NOT_CONFIRMED, OK, ORDER, pass, REFUSED, settle, unanswered } from './test-runtime'
+import { advanceTime, boot, connected, NOT_CONFIRMED, OK, ORDER, REFUSED, settle, unanswered } from './test-runtime'
 
 it('sends a text, an image from the command, and the cached image', async () => {
-  const { ask, say, socket } = await connected()
+  const { ask, command, socket } = await connected()
   const sent: unknown[] = []
   socket.answers.sendMessage = (id, jid, content) => {
     sent.push([jid, content])
@@ -24,7 +24,7 @@ it('sends a text, an image from the command, and the cached image', async () => 
   await ask('setImage', { imageBase64: image('cached').toString('base64'), mimeType: 'image/png' })
   await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64 })
   expect(await ask('sendImage', { phone: 972 })).toEqual({ ok: false, error: 'no image data' })
-  say('clearImage')
+  command('clearImage')
   await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64, mimeType: 'image/webp' })
 
   const to = '972@s.whatsapp.net'
@@ -75,11 +75,11 @@ it.each([
 })
 
 it("releases an order's base64 text before its reply, so that a batch does not fill the heap", async () => {
-  const { say, socket } = await connected()
+  const { command, socket } = await connected()
   socket.answers.sendMessage = () => new Promise(() => {})
   const order = () => {
     const payload = { phone: '972', imageBase64: 'AAAA' }
-    say('sendImage', payload)
+    command('sendImage', payload)
     return new WeakRef(payload)
   }
   const payload = order()
@@ -94,13 +94,13 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
   ['a receipt', socket => socket.receipt('ID1'), OK],
   ['a receipt with a list of ids', socket => socket.receipt('other', 'ID1'), OK],
   ['a nack', socket => socket.ack('ID1', '463'), REFUSED],
-  ['a timeout', () => pass(1), NOT_CONFIRMED],
+  ['a timeout', () => advanceTime(1), NOT_CONFIRMED],
   ['a closed socket', socket => socket.close(401), NOT_CONFIRMED],
 ])('%s ends the wait for an invitation, and leaves no timer or listener', async (_, end, reply) => {
-  const { say, last, socket } = await connected()
+  const { command, last, socket } = await connected()
   socket.answers.sendMessage = unanswered
-  say('sendText', ORDER)
-  await pass(69_999)
+  command('sendText', ORDER)
+  await advanceTime(69_999)
   socket.ack('other')
   await settle()
   expect(last('send-result')).toBeUndefined()
@@ -111,12 +111,12 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
 })
 
 it('sends at most 20 invitations ahead of their acks, and fails those without one', async () => {
-  const { say, sent, socket } = await connected()
+  const { command, sent, socket } = await connected()
   socket.answers.sendMessage = unanswered
-  for (let guest = 0; guest < 100; guest++) say('sendText', { phone: guest, text: 'hi' })
-  await pass(60_000)
+  for (let guest = 0; guest < 100; guest++) command('sendText', { phone: guest, text: 'hi' })
+  await advanceTime(60_000)
   expect(socket.messageIds).toHaveLength(20)
-  await pass(30_000)
+  await advanceTime(30_000)
   socket.close(408)
   await settle()
   expect(socket.messageIds).toHaveLength(40)
@@ -138,8 +138,8 @@ it('"checkOnWA" matches only the complete phone number, and fails when the servi
 })
 
 it('fails sends and number checks while not connected', async () => {
-  const { say, last } = boot()
-  for (const name of ['sendText', 'sendImage', 'checkOnWA']) say(name, { requestId: name })
+  const { command, last } = boot()
+  for (const name of ['sendText', 'sendImage', 'checkOnWA']) command(name, { requestId: name })
   await settle()
   expect(last('check-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'checkOnWA' })
   expect(last('send-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'sendImage' })

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { expect, it, vi } from 'vitest'
 import { type Order, waitForAnswer } from './orders'
 import type { ScriptedSocket } from './test-engine'
-import { CLOSED_PAGES, connected, currentSocket, OK, ORDER, pass, settle, unanswered } from './test-runtime'
+import { advanceTime, connected, currentSocket, OK, ORDER, SEND_FAILURES, settle, unanswered } from './test-runtime'
 
 /** The reply to an order that was sent as an invitation of its own, not as the first one again. */
 const NEW = { ok: true, messageId: expect.not.stringMatching(/^ID1$/) }
@@ -17,7 +17,7 @@ const keptFor = (id: string, phone = 972) => {
 const reconnect = async () => {
   currentSocket().close(428)
   await settle()
-  await pass(4000)
+  await advanceTime(4000)
   currentSocket().open()
   return currentSocket()
 }
@@ -45,10 +45,10 @@ it.each<[string, (socket: ScriptedSocket) => unknown, boolean]>([
     false,
   ],
 ])('a repeated order that was %s', async (_, firstSend, keepsId) => {
-  const { say, ask, socket } = await connected()
+  const { command, ask, socket } = await connected()
   socket.answers.sendMessage = () => firstSend(socket)
-  say('sendText', ORDER)
-  await pass(80_000)
+  command('sendText', ORDER)
+  await advanceTime(80_000)
   socket.answers = {}
   const again = await ask('sendText', { ...ORDER, phone: '+972' })
   expect(again).toEqual({ ok: true, messageId: socket.messageIds[1] })
@@ -71,12 +71,12 @@ it('orders that differ in number, text, picture or command are invitations of th
 })
 
 it('an order repeated before its reply is sent once, and both get the reply', async () => {
-  const { say, sent, socket } = await connected()
+  const { command, sent, socket } = await connected()
   socket.answers.sendMessage = id => void setTimeout(() => socket.ack(id as string), 1000)
   for (const time of [1, 2]) {
-    for (let phone = 0; phone < 50; phone++) say('sendText', { phone, text: 'hi', requestId: `${time}: ${phone}` })
+    for (let phone = 0; phone < 50; phone++) command('sendText', { phone, text: 'hi', requestId: `${time}: ${phone}` })
   }
-  await pass(3000)
+  await advanceTime(3000)
   expect(socket.messageIds).toHaveLength(50)
   const replies = sent.filter(({ name, payload }) => name === 'send-result' && payload.ok)
   expect(new Set(replies.map(({ payload }) => payload.requestId)).size).toBe(100)
@@ -101,11 +101,11 @@ it.each<[string, () => unknown, string[]]>([
   expect(await ask('sendText', ORDER)).toEqual(NEW)
 })
 
-it.each(CLOSED_PAGES)('a repeated order gets the reply that the page missed when "send" %s', async (_, closed) => {
-  const { say, ask, page, socket } = await connected()
+it.each(SEND_FAILURES)('a repeated order gets the reply that the page missed when "send" %s', async (_, closed) => {
+  const { command, ask, page, socket } = await connected()
   const orderInVain = async () => {
     page.closed = closed
-    say('sendText', ORDER)
+    command('sendText', ORDER)
     await settle()
     page.closed = undefined
   }
@@ -129,7 +129,7 @@ it.each(CLOSED_PAGES)('a repeated order gets the reply that the page missed when
 })
 
 it('an order with one delivered reply stays complete when another one is reported lost later', async () => {
-  const { say, ask, page, socket } = await connected()
+  const { command, ask, page, socket } = await connected()
   const losses: (() => void)[] = []
   const loseOne = () => {
     page.closed = () => {
@@ -138,7 +138,7 @@ it('an order with one delivered reply stays complete when another one is reporte
     }
   }
   loseOne()
-  say('sendText', ORDER)
+  command('sendText', ORDER)
   await settle()
   expect(await ask('sendText', ORDER)).toEqual(OK)
   losses.pop()?.()
@@ -146,21 +146,21 @@ it('an order with one delivered reply stays complete when another one is reporte
   expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[1] })
 
   loseOne()
-  for (const _ of [1, 2]) say('sendText', ORDER)
+  for (const _ of [1, 2]) command('sendText', ORDER)
   await settle()
   losses.pop()?.()
   expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[3] })
 })
 
 it('an order with one lost reply is complete when another one is delivered later', async () => {
-  const { say, ask, page, socket } = await connected()
+  const { command, ask, page, socket } = await connected()
   const replies: { deliver: () => void; lose: () => void }[] = []
   page.closed = () =>
     new Promise<void>((resolve, reject) => {
       replies.push({ deliver: resolve, lose: () => reject(new Error('no page')) })
     })
   for (const _ of [1, 2]) {
-    say('sendText', ORDER)
+    command('sendText', ORDER)
     await settle()
   }
   page.closed = undefined
@@ -192,12 +192,12 @@ it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
   ['never left', failUpload],
   ['were refused', (socket, id) => socket.ack(id, '463')],
 ])('2,100 orders that %s evict no order that may have arrived, and leave no timer or listener', async (_, send) => {
-  const { say, ask, socket } = await connected()
+  const { command, ask, socket } = await connected()
   socket.answers.sendMessage = unanswered
-  say('sendText', ORDER)
-  await pass(70_000)
+  command('sendText', ORDER)
+  await advanceTime(70_000)
   socket.answers.sendMessage = id => send(socket, id as string)
-  for (let guest = 0; guest < 2100; guest++) say('sendText', { phone: guest, text: 'ho' })
+  for (let guest = 0; guest < 2100; guest++) command('sendText', { phone: guest, text: 'ho' })
   await settle()
   expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, []])
   expect(await keptFor('ID1')).toEqual({ text: 'hi' })
@@ -206,9 +206,9 @@ it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
 })
 
 it('keeps the message ids of the last 2,000 failed orders', async () => {
-  const { say, ask, socket } = await connected()
+  const { command, ask, socket } = await connected()
   socket.answers.sendMessage = failUpload
-  for (let guest = 0; guest <= 2000; guest++) say('sendText', { phone: guest, text: 'hi' })
+  for (let guest = 0; guest <= 2000; guest++) command('sendText', { phone: guest, text: 'hi' })
   await settle()
   socket.answers = {}
   expect(await ask('sendText', { phone: 0, text: 'hi' })).toEqual(NEW)
@@ -216,19 +216,19 @@ it('keeps the message ids of the last 2,000 failed orders', async () => {
 })
 
 it('after a logout the next account reuses no message id, and resends no content, of the last one', async () => {
-  const { say, ask, socket } = await connected()
+  const { command, ask, socket } = await connected()
   const phones = Array.from({ length: 25 }, (_, guest) => 972 + guest)
   socket.answers.sendMessage = id => id === 'ID1' || new Promise(resolve => setTimeout(resolve, 1000))
   for (const phone of phones) await ask('sendText', { phone, text: 'hi' })
   await ask('stop', { logout: true })
   await ask('start')
-  await pass(1000)
+  await advanceTime(1000)
   const next = currentSocket()
   next.open()
   for (const [at, id] of socket.messageIds.entries()) {
     expect(await keptFor(id, phones[at])).toBeUndefined()
   }
-  for (const phone of phones) say('sendText', { phone, text: 'hi' })
+  for (const phone of phones) command('sendText', { phone, text: 'hi' })
   await settle()
   expect(next.messageIds.filter(id => !socket.messageIds.includes(id))).toHaveLength(phones.length)
 })

@@ -5,17 +5,17 @@ import { join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { seededRandom } from '../dev/random'
 import {
+  advanceTime,
   auth,
   boot,
-  CLOSED_PAGES,
   connected,
   currentSocket,
   engine,
   home,
   liveSockets,
   PAIRED,
-  pass,
   replaceEngine,
+  SEND_FAILURES,
   settle,
   write,
 } from './test-runtime'
@@ -32,8 +32,8 @@ const holdSaves = () => {
 
 describe('pairing', () => {
   it('shows the QR code, reconnects after the restart that ends a pairing, and sends "ready"', async () => {
-    const { say, updates, last } = boot()
-    say('start')
+    const { command, updates, last } = boot()
+    command('start')
     await settle()
     engine.sockets[0]?.update({ qr: 'first' })
     await settle()
@@ -41,20 +41,20 @@ describe('pairing', () => {
 
     write(auth, PAIRED)
     engine.sockets[0]?.close(515)
-    await pass(999)
+    await advanceTime(999)
     expect(engine.sockets).toHaveLength(1)
-    await pass(1)
+    await advanceTime(1)
     engine.sockets[1]?.open()
     expect(updates()).toEqual(['connecting', 'qr', 'connecting: completing pairing', 'connecting', 'connected'])
     expect(last('ready')).toEqual({ phoneNumber: '972501234567' })
   })
 
   it.each<[string, (runtime: ReturnType<typeof boot>) => void]>([
-    ['a second "start"', ({ say }) => say('start')],
+    ['a second "start"', ({ command }) => command('start')],
     ['a lost link', () => currentSocket().close(428)],
   ])('keeps a new pairing when %s comes while the credentials are being saved', async (_, interrupt) => {
     const runtime = boot()
-    runtime.say('start')
+    runtime.command('start')
     await settle()
     const saved = holdSaves()
     Object.assign(currentSocket().authState.creds, PAIRED['creds.json'])
@@ -62,7 +62,7 @@ describe('pairing', () => {
     interrupt(runtime)
     await settle()
     saved()
-    await pass(4000)
+    await advanceTime(4000)
     expect(engine.sockets).toHaveLength(2)
     expect(currentSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
   })
@@ -70,11 +70,11 @@ describe('pairing', () => {
   it.each(['+972-50-1234567', '00972501234567', '972501234567.0'])(
     '"start" with the number %s shows a pairing code after 7 s, no QR code, and logs no code',
     async phoneNumber => {
-      const { say, updates, last, logs } = boot()
-      say('start', { phoneNumber })
+      const { command, updates, last, logs } = boot()
+      command('start', { phoneNumber })
       await settle()
       currentSocket().update({ qr: 'unwanted' })
-      await pass(7000)
+      await advanceTime(7000)
       expect(last('connection-update')).toEqual({
         state: 'pairing-code',
         pairingCode: 'ABCD1234',
@@ -88,7 +88,7 @@ describe('pairing', () => {
   const breakOffLogin = async () => {
     currentSocket().ws.emit('frame')
     currentSocket().close(428)
-    await pass(4000)
+    await advanceTime(4000)
   }
   it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
     ['the linked number in international form keeps the pairing', '+972-50-1234567', () => {}, true],
@@ -98,12 +98,12 @@ describe('pairing', () => {
     [
       'the linked number keeps the pairing when a login has succeeded since one was refused',
       '972501234567',
-      async ({ say }) => {
+      async ({ command }) => {
         currentSocket().close(401)
-        say('start')
+        command('start')
         await settle()
         currentSocket().ws.emit('CB:success')
-        say('stop')
+        command('stop')
       },
       true,
     ],
@@ -125,7 +125,7 @@ describe('pairing', () => {
     const runtime = boot()
     await settle()
     await before(runtime)
-    runtime.say('start', { phoneNumber })
+    runtime.command('start', { phoneNumber })
     await settle()
     expect(currentSocket().config.auth.creds).toEqual(keepsPairing ? PAIRED['creds.json'] : { registered: false })
     const wiped = 'wiped AUTH_DIR for fresh session (hasValidCreds=true, phoneMode=true)'
@@ -134,11 +134,11 @@ describe('pairing', () => {
 
   it("fails the start with another number when the old account's credentials cannot be wiped", async () => {
     write(auth, PAIRED)
-    const { say, last } = boot()
+    const { command, last } = boot()
     await settle()
     const remove = vi.spyOn(fsPromises, 'rm').mockRejectedValue(new Error('EPERM'))
     syncBuiltinESMExports()
-    say('start', { phoneNumber: '972507654321' })
+    command('start', { phoneNumber: '972507654321' })
     await settle()
     remove.mockRestore()
     syncBuiltinESMExports()
@@ -147,17 +147,17 @@ describe('pairing', () => {
   })
 
   it('reports why the service gave no pairing code', async () => {
-    const { say, last } = boot()
-    say('start', { phoneNumber: '972501234567' })
+    const { command, last } = boot()
+    command('start', { phoneNumber: '972501234567' })
     await settle()
     currentSocket().answers.requestPairingCode = () => Promise.reject(new Error('refused'))
-    await pass(7000)
+    await advanceTime(7000)
     expect(last('connection-update')).toEqual({ state: 'failed', error: 'בקשת קוד צימוד נכשלה: refused' })
   })
 
   it('logs that the credentials could not be saved', async () => {
-    const { say, logs } = boot()
-    say('start')
+    const { command, logs } = boot()
+    command('start')
     await settle()
     engine.beforeSave = () => Promise.reject(new Error('ENOSPC'))
     currentSocket().ev.emit('creds.update', {})
@@ -167,10 +167,10 @@ describe('pairing', () => {
 
   it('requests no pairing code while an account is linked', async () => {
     write(auth, PAIRED)
-    const { say } = boot()
+    const { command } = boot()
     await settle()
-    say('start', { phoneNumber: '972507654321', skipWipe: true })
-    await pass(7000)
+    command('start', { phoneNumber: '972507654321', skipWipe: true })
+    await advanceTime(7000)
     expect(engine.sockets.flatMap(({ calls }) => calls)).toEqual(['end restart'])
   })
 })
@@ -198,35 +198,35 @@ describe('the end of a session', () => {
   ])('%s', async (_, code, paired, updates, status, sockets) => {
     if (paired) write(auth, PAIRED)
     const runtime = boot()
-    if (!paired) runtime.say('start')
+    if (!paired) runtime.command('start')
     await settle()
     engine.sockets[0]?.close(code)
     expect(runtime.last('connection-update')?.error).toBe('gone')
-    await pass(4000)
+    await advanceTime(4000)
     expect(runtime.updates().slice(1)).toEqual(updates)
-    runtime.say('status')
+    runtime.command('status')
     expect(runtime.last('status-result')).toEqual({ status, phoneNumber: null })
     expect(engine.sockets).toHaveLength(sockets)
     expect(existsSync(join(auth, 'creds.json'))).toBe(paired)
   })
 
-  it.each(CLOSED_PAGES)('reconnects while the page is closed and "send" %s', async (_, closed) => {
+  it.each(SEND_FAILURES)('reconnects while the page is closed and "send" %s', async (_, closed) => {
     write(auth, PAIRED)
     const { page } = boot()
     await settle()
     page.closed = closed
     currentSocket().close(428)
-    await pass(4000)
+    await advanceTime(4000)
     expect(engine.sockets).toHaveLength(2)
   })
 
   it('"stop" sends no connection update and cancels the pending reconnect', async () => {
     write(auth, PAIRED)
-    const { say, last, updates } = boot()
+    const { command, last, updates } = boot()
     await settle()
     engine.sockets[0]?.close(428)
-    say('stop')
-    await pass(10_000)
+    command('stop')
+    await advanceTime(10_000)
     expect(last('stop-result')).toEqual({ ok: true })
     expect(updates()).toEqual(['connecting', 'disconnected'])
     expect(engine.sockets).toHaveLength(1)
@@ -238,17 +238,17 @@ describe('the end of a session', () => {
     boot()
     await settle()
     currentSocket().close(428)
-    await pass(4000)
+    await advanceTime(4000)
     expect(engine.sockets.map(({ config }) => config.auth.keys.place)).toEqual([auth, auth])
   })
 
   it('a logout wipes the credentials after a save in progress, not before', async () => {
     write(auth, PAIRED)
-    const { say, last } = boot()
+    const { command, last } = boot()
     await settle()
     const saved = holdSaves()
     currentSocket().ev.emit('creds.update', {})
-    say('stop', { logout: true })
+    command('stop', { logout: true })
     await settle()
     saved()
     await settle()
@@ -258,12 +258,12 @@ describe('the end of a session', () => {
 
   it('credentials that cannot be read fail the start, and are not wiped', async () => {
     write(auth, PAIRED)
-    const { say, last } = boot()
+    const { command, last } = boot()
     await settle()
     engine.sockets[0]?.close(401)
     rmSync(join(auth, 'creds.json'))
     mkdirSync(join(auth, 'creds.json'))
-    say('start')
+    command('start')
     await settle()
     expect(last('start-result')).toMatchObject({ status: 'failed', error: expect.stringContaining('EISDIR') })
     expect(readdirSync(auth)).toEqual(['creds.json'])
@@ -276,11 +276,11 @@ describe('the end of a session', () => {
     rmSync(join(auth, 'creds.json'))
     mkdirSync(join(auth, 'creds.json'))
     engine.sockets[0]?.close(428)
-    await pass(4000)
+    await advanceTime(4000)
     expect(logs().at(-1)).toContain('startSession failed: EISDIR')
     rmSync(join(auth, 'creds.json'), { recursive: true })
     write(auth, PAIRED)
-    await pass(4000)
+    await advanceTime(4000)
     expect(currentSocket().config.auth.creds).toEqual(PAIRED['creds.json'])
     expect(engine.sockets).toHaveLength(2)
   })
@@ -291,12 +291,12 @@ describe('the end of a session', () => {
   ])('after a failure, %s', async (_, byCommand, sockets) => {
     if (!byCommand) write(auth, PAIRED)
     engine.beforeAuth = () => Promise.reject(new Error('not now'))
-    const { say, logs } = boot()
-    if (byCommand) say('start', { phoneNumber: '972501234567', skipWipe: true })
+    const { command, logs } = boot()
+    if (byCommand) command('start', { phoneNumber: '972501234567', skipWipe: true })
     await settle()
     expect(logs().at(-1)).toBe('startSession failed: not now')
     engine.beforeAuth = async () => {}
-    await pass(4000)
+    await advanceTime(4000)
     expect(engine.sockets).toHaveLength(sockets)
   })
 })
@@ -310,14 +310,14 @@ it('keeps at most one live socket and answers each start, under random commands 
     }
     rmSync(home, { recursive: true, force: true })
     write(auth, random(2) ? PAIRED : {})
-    const { say, sent, updates } = boot()
+    const { command, sent, updates } = boot()
     let starts = 0
     const moves = [
       () => {
         starts++
-        say('start', random(2) ? {} : { phoneNumber: '123' })
+        command('start', random(2) ? {} : { phoneNumber: '123' })
       },
-      () => say('stop', { logout: random(2) === 1 }),
+      () => command('stop', { logout: random(2) === 1 }),
       () => liveSockets()[0]?.open(),
       () => liveSockets()[0]?.close([428, 401, 515, undefined][random(4)]),
       () => liveSockets()[0]?.update({ qr: 'text' }),
@@ -325,11 +325,11 @@ it('keeps at most one live socket and answers each start, under random commands 
       () => new Promise(resolve => setImmediate(resolve)),
     ]
     for (let step = 0; step < 25; step++) await moves[random(moves.length)]?.()
-    await pass(0)
+    await advanceTime(0)
     expect(liveSockets().length, `round ${round}`).toBeLessThanOrEqual(1)
     expect(sent.filter(({ name }) => name === 'start-result')).toHaveLength(starts)
 
-    say('stop', { logout: true })
+    command('stop', { logout: true })
     await settle()
     const said = updates().length
     for (const socket of engine.sockets) {
@@ -337,7 +337,7 @@ it('keeps at most one live socket and answers each start, under random commands 
       socket.close(428)
       socket.ev.emit('creds.update', {})
     }
-    await pass(10_000)
+    await advanceTime(10_000)
     expect(liveSockets(), `round ${round}`).toEqual([])
     expect(updates()).toHaveLength(said)
     expect(readdirSync(auth)).toEqual([])

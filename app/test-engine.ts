@@ -123,7 +123,7 @@ export const scriptedEngine = () => {
   }
 }
 
-/** A fake shell channel: `say` issues a command, `sent` records the replies and events that reach the page. */
+/** A fake shell channel: `command` issues a command, `sent` records the replies and events that reach the page. */
 export const scriptedChannel = () => {
   const listeners = new Map<string, (...values: unknown[]) => void>()
   const sent: { name: string; payload: Record<string, unknown> }[] = []
@@ -138,6 +138,6 @@ export const scriptedChannel = () => {
     page,
     sent,
     commands: listeners,
-    say: (name: string, ...values: unknown[]) => listeners.get(name)?.(...values),
+    command: (name: string, ...values: unknown[]) => listeners.get(name)?.(...values),
   }
 }

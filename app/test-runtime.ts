@@ -15,9 +15,11 @@ vi.mock('./host', () => ({
 }))
 
 export let engine: ReturnType<typeof scriptedEngine>
-/** The app's private storage, which outlasts updates, and the credentials folders in it. */
+/** The app's private storage, which survives updates. */
 export let home: string
+/** The credentials folder. */
 export let auth: string
+/** The credentials folder of earlier versions, in the runtime's own folder, which every update replaces. */
 export let legacyAuth: string
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -62,7 +64,7 @@ export const settle = async () => {
     if (process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))) idle = 0
   }
 }
-export const pass = async (ms: number) => {
+export const advanceTime = async (ms: number) => {
   await vi.advanceTimersByTimeAsync(ms)
   await settle()
 }
@@ -82,7 +84,7 @@ export const connected = async () => {
   const socket = currentSocket()
   socket.open()
   const ask = async (name: string, payload?: object) => {
-    runtime.say(name, payload)
+    runtime.command(name, payload)
     await settle()
     return runtime.sent.at(-1)?.payload
   }
@@ -90,7 +92,7 @@ export const connected = async () => {
 }
 
 /** What a shell's `send` does while the page is closed. */
-export const CLOSED_PAGES: [string, () => unknown][] = [
+export const SEND_FAILURES: [string, () => unknown][] = [
   [
     'throws',
     () => {

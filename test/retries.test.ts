@@ -27,7 +27,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const service = await startService()
   for (const [name, value] of Object.entries(service.environment)) vi.stubEnv(name, value)
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
-  const { channel, sent, say } = scriptedChannel()
+  const { channel, sent, command } = scriptedChannel()
   startRuntime(channel, join(place, 'app', 'runtime'))
   const untilSent = (wanted: object) =>
     eventually(() => {
@@ -41,16 +41,16 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   const host = service.addAccount({ phone: '972501234567' })
   const guest = service.addAccount({ phone: '972500000001', devices: 2 })
   const stranger = service.addAccount({ phone: '972500000002' })
-  say('start')
+  command('start')
   const { qrDataUrl } = await untilSent({ state: 'qr' })
   const linked = await host.scan(qrDataUrl as string)
   await untilSent({ state: 'connected' })
 
   // The guest's devices establish sessions with the host, then lose them
-  say('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
+  command('sendText', { phone: guest.phone, text: 'Save the date', requestId: 1 })
   await guest.untilRead(2)
   for (const device of [0, 1]) guest.loseSessions(device)
-  say('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
+  command('sendText', { phone: guest.phone, text: 'Anna and Levi are getting married', requestId: 2 })
   const { messageId } = await untilSent({ requestId: 2 })
   await eventually(() => expect(guest.unreadable.map(({ id }) => id)).toEqual([messageId, messageId]))
 
@@ -83,7 +83,7 @@ it('sends an invitation again to each device of the guest that asks for it, and 
   await eventually(() => expect(answered()).toHaveLength(10))
   expect(service.received('message')).toHaveLength(sentSoFar)
 
-  say('stop')
+  command('stop')
   await untilSent({ ok: true })
   expect(service.complaints).toEqual([])
   await service.stop()
