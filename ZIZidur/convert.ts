@@ -96,7 +96,7 @@ function valueConverter({ type }: Field, schema: Schema, fail: (expected: string
 
 export function compileToObject({ fields }: MessageType, schema: Schema): Operations['toObject'] {
   const ascending = [...fields].sort((a, b) => a.number - b.number)
-  const transfer = compileTransfer(ascending, field => fieldToPlainConverter(field, schema))
+  const transfer = compileTransfer(ascending, field => fieldToPlain(field, schema))
   const lists = fields.filter(field => field.label === '*')
   const maps = fields.filter(isMap)
   const unlabelled = ascending.filter(field => !field.label)
@@ -109,8 +109,7 @@ export function compileToObject({ fields }: MessageType, schema: Schema): Operat
     if (options.defaults)
       for (const field of unlabelled) {
         const value = defaultOf(field, schema)
-        object[field.name] =
-          value === undefined ? null : valueToPlainConverter(field, schema)(value as never, depth, options)
+        object[field.name] = value === undefined ? null : valueToPlain(field, schema)(value as never, depth, options)
       }
     transfer(message, object, depth + 1, options)
     return object
@@ -123,9 +122,9 @@ export function accessorOf({ name, label }: Field): string | undefined {
   return label.startsWith('|') ? label.slice(1) : undefined
 }
 
-/** Empty repeated and map fields count as unset. */
-function fieldToPlainConverter(field: Field, schema: Schema): Convert {
-  const toPlain = valueToPlainConverter(field, schema)
+/** The converter of a field for `toObject`. Empty repeated and map fields count as unset. */
+function fieldToPlain(field: Field, schema: Schema): Convert {
+  const toPlain = valueToPlain(field, schema)
   if (isSingular(field)) return toPlain
   if (!isMap(field))
     return (list: never[], depth, options) =>
@@ -138,7 +137,7 @@ function fieldToPlainConverter(field: Field, schema: Schema): Convert {
   }
 }
 
-function valueToPlainConverter({ type }: Field, schema: Schema): Convert {
+function valueToPlain({ type }: Field, schema: Schema): Convert {
   if (/64$/.test(type)) return (value, _, { longs }) => longToPlain(value, longs, type === 'uint64')
   if (type === 'bytes') return (value, _, { bytes }) => bytesToPlain(value, bytes)
   if (type === 'float' || type === 'double')
