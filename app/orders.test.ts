@@ -128,7 +128,7 @@ it.each(SEND_FAILURES)('a repeated order gets the reply that the page missed whe
   expect(currentSocket().messageIds).toHaveLength(1)
 })
 
-it('an order with one delivered reply stays complete when another one is reported lost later', async () => {
+it('a repeated order is done once the page has one of its replies, though the other is reported lost later', async () => {
   const { command, ask, page, socket } = await connected()
   const losses: (() => void)[] = []
   const loseOne = () => {
@@ -152,7 +152,7 @@ it('an order with one delivered reply stays complete when another one is reporte
   expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[3] })
 })
 
-it('an order with one lost reply is complete when another one is delivered later', async () => {
+it('a repeated order is done once the page has one of its replies, though the other was reported lost before', async () => {
   const { command, ask, page, socket } = await connected()
   const replies: { deliver: () => void; lose: () => void }[] = []
   page.closed = () =>
@@ -172,7 +172,7 @@ it('an order with one lost reply is complete when another one is delivered later
   expect(await ask('sendText', ORDER)).toEqual(NEW)
 })
 
-it('when retrying an order fails, its first message can still be resent, and its receipt confirms the order', async () => {
+it('after a failed second send, the first message still answers retry receipts, and its receipt confirms', async () => {
   const { ask, socket } = await connected()
   socket.answers.sendMessage = unanswered
   await ask('sendText', ORDER)

@@ -11,7 +11,9 @@ export function showAbridged(line: string): void {
 
 const abridge = (text: string) => `${text.slice(0, 30)}… (${text.length} characters)`
 
-/** Hides the 515 stream error that ends every pairing, which the engine logs as an error like any other. */
+/** What the engine logs in each run: the 515 stream error that ends a pairing, and the wait for history, which is none. */
+const EXPECTED = ['{"tag":"stream:error","attrs":{"code":"515"}}', 'Timeout in AwaitingInitialSync']
+
 export function showEngineLog(line: string): void {
-  if (!line.includes('{"tag":"stream:error","attrs":{"code":"515"}}')) console.error(line)
+  if (!EXPECTED.some(text => line.includes(text))) console.error(line)
 }

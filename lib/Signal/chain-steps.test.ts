@@ -86,7 +86,7 @@ test('all parts of a stanza share one budget of chain steps, and the event loop 
   }
 })
 
-test('a message that cannot be decrypted takes its chain steps only once', async () => {
+test('deriving the keys of a message that cannot be decrypted costs its chain steps once, not twice', async () => {
   const { host } = await hostWithSessions(1)
   const { outcome, steps } = await receive(host, [forgery(100)])
   expect(outcome).toBe('Bad MAC')

@@ -441,7 +441,7 @@ describe('a service that misbehaves', () => {
     await expectOnlyFetched(count - 1)
   })
 
-  test('a change rejects when it conflicts with one from the phone, and those fetched before it are emitted once', async () => {
+  test('our change rejects on a conflict with one from the phone, whose changes are emitted once', async () => {
     await fallBehind()
     // Not a fault: only a hook between the patch's arrival and its handling
     service.silence(request => {

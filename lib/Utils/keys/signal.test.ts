@@ -138,7 +138,7 @@ describe('the devices of a message', () => {
     expect(devicesOf(user, [device(0), device(3), device(2, 4)])).toEqual(expected)
   })
 
-  test('include hosted ones on the hosted server, and exclude phones (device 0) with `excludeZeroDevices`', () => {
+  test('have an address at hosted.lid if marked as hosted, and leave out phones (device 0) with `excludeZeroDevices`', () => {
     const list = [device(0), device(99, 1, true), device(3, 1)]
     expect(devicesOf('5@lid', list, true)).toEqual(['5:99@hosted.lid 129', '5:3@lid 1'])
   })

@@ -99,8 +99,8 @@ it.each<[string, Host['fault']]>([
 
 it.each([
   ['skips', 'stalled', 'stall', 1],
-  ['tries', 'answered with an error', 'error', 2],
-] as const)('%s a host for the next file after it has %s', async (_, _reason, fault, times) => {
+  ['still tries', 'answered with an error', 'error', 2],
+] as const)('%s a media host for the next file after it has %s', async (_, _reason, fault, times) => {
   first.fault = fault
   const send = makeSend()
   await upload({}, send)

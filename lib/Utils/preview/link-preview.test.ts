@@ -209,7 +209,7 @@ it('waits at most a second for the revalidation of a shared picture that stalled
 
 it.each([
   ['a preview that is older than ten minutes', '<title>Old</title>', 601_000],
-  ['a cached failure that is older than twenty times the time it took to fail', undefined, 21_000],
+  ['a failure that is cached for more than twenty times as long as it took', undefined, 21_000],
 ])('loads a page again instead of serving %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
