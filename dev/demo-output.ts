@@ -11,7 +11,7 @@ export function showAbridged(line: string): void {
 
 const abridge = (text: string) => `${text.slice(0, 30)}… (${text.length} characters)`
 
-/** What the engine logs in each run: the 515 stream error that ends a pairing, and the wait for history, which is none. */
+/** Logged in every run: the 515 stream error that ends a pairing, and the wait for a history that does not come. */
 const EXPECTED = ['{"tag":"stream:error","attrs":{"code":"515"}}', 'Timeout in AwaitingInitialSync']
 
 export function showEngineLog(line: string): void {

@@ -26,9 +26,9 @@ const NODE_OVERHEAD = 256
 
 /**
  * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
- * `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender exhausts only
- * their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts, notifications and
- * calls.
+ * `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender
+ * exhausts only their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts,
+ * notifications and calls.
  */
 export function makeQueueQuota(isPaused: () => boolean) {
   const [messages, others] = [makeQuota(QUOTA_BYTES), makeQuota(QUOTA_BYTES)]

@@ -13,7 +13,7 @@ const fileOf = (message: proto.Message): proto.Message.DocumentMessage => {
   return (kind && (message[kind] as proto.Message.DocumentMessage)) ?? {}
 }
 
-/** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" for types without a MIME type. */
+/** The file extension of a message's media: "ogg" for "audio/ogg; codecs=opus", but ".jpeg" without a MIME type. */
 export function extensionForMediaMessage(message: proto.Message): string {
   const content = extractMessageContent(message) ?? {}
   if (WITHOUT_MIMETYPE.has(getContentType(content))) return '.jpeg'
