@@ -21,7 +21,8 @@ export function startRuntimeProcess(
   environment: Record<string, string> = {},
   onEngineLog?: (line: string) => void,
 ) {
-  const shell = join(DIST, 'shell.cjs')
+  // Not in dist: tests run in parallel, and one would load the file while another writes it
+  const shell = resolve(place, 'shell.cjs')
   buildSync({
     entryPoints: [join(import.meta.dirname, 'shell.ts')],
     bundle: true,

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { type Agent, request as httpsRequest } from 'node:https'
 import { pipeline } from 'node:stream/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { LRUCache } from 'lru-cache'
 import { MEDIA_PATH_MAP } from '../../Defaults/media'
 import { settings } from '../../Defaults/settings'
@@ -203,6 +204,8 @@ async function post(upload: Upload): Promise<{ statusCode?: number; location?: s
     throw error
   } finally {
     stall.stop()
+    // The answer may be read just before the last write's callback. Destroyed then, the connection could not be reused
+    if (request.writableEnded && !request.writableFinished) await yieldToEventLoop()
     // A host may answer before it has the whole file; the rest is not sent
     request.destroy()
   }
