@@ -128,7 +128,7 @@ it.each(SEND_FAILURES)('a repeated order gets the reply that the page missed whe
   expect(currentSocket().messageIds).toHaveLength(1)
 })
 
-it('a repeated order is done once the page has one of its replies, though the other is reported lost later', async () => {
+it('a repeated order counts as done when one of its replies reaches the page and the other is lost later', async () => {
   const { command, ask, page, socket } = await connected()
   const losses: (() => void)[] = []
   const loseOne = () => {
@@ -152,7 +152,7 @@ it('a repeated order is done once the page has one of its replies, though the ot
   expect(await ask('sendText', ORDER)).toEqual({ ok: true, messageId: socket.messageIds[3] })
 })
 
-it('a repeated order is done once the page has one of its replies, though the other was reported lost before', async () => {
+it('a repeated order counts as done when one of its replies reaches the page and the other was lost before', async () => {
   const { command, ask, page, socket } = await connected()
   const replies: { deliver: () => void; lose: () => void }[] = []
   page.closed = () =>
@@ -172,7 +172,7 @@ it('a repeated order is done once the page has one of its replies, though the ot
   expect(await ask('sendText', ORDER)).toEqual(NEW)
 })
 
-it('after a failed second send, the first message still answers retry receipts, and its receipt confirms', async () => {
+it('when sending an order again fails, its first message can still be resent, and confirmed by a receipt', async () => {
   const { ask, socket } = await connected()
   socket.answers.sendMessage = unanswered
   await ask('sendText', ORDER)

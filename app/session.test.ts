@@ -93,12 +93,7 @@ describe('pairing', () => {
   it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
     ['the linked number in international form keeps the pairing', '+972-50-1234567', () => {}, true],
     ['the linked number in national form keeps the pairing', '050-123-4567', () => {}, true],
-    [
-      'the linked number after another international prefix than 00 keeps the pairing',
-      '011972501234567',
-      () => {},
-      true,
-    ],
+    ['the linked number, written with 011 in place of 00, keeps the pairing', '011972501234567', () => {}, true],
     ['the linked number keeps the pairing after one login that broke off', '972501234567', breakOffLogin, true],
     [
       'the linked number keeps the pairing if a refused login was followed by a successful one',

@@ -49,7 +49,7 @@ test("the engine's example pairs, invites a guest and ends by itself", async () 
   expect(reading?.message.extendedTextMessage?.text).toBe('Anna and Levi are getting married!')
 })
 
-test("the engine's example also runs without a root key, with the documented lines for the loopback service", async () => {
+test("the engine's example runs against its own loopback service when the documented lines are added", async () => {
   const { lines } = run(
     example.replace('\n\n', `\n${serviceLines}\n`).replace(/console\.log\(`Scan.*?`\)/, 'host.scan(qr)'),
   )

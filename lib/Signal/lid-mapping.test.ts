@@ -81,7 +81,7 @@ test('device 99 maps to the hosted servers, even when asked for on the user serv
   expect(await mapping.getLIDForPN(pn)).toBe(lid)
 })
 
-test('a mapping that cannot be stored is not cached; one stored during a transaction stays after a rollback', async () => {
+test('a mapping is cached only if storing it succeeds, and outlasts the rollback of a transaction', async () => {
   const { store, keys, mapping } = setUp()
   const pair = { lid: '777@lid', pn: '123@s.whatsapp.net' }
   store.set.mockRejectedValueOnce(new Error('disk full'))

@@ -33,7 +33,7 @@ test.each([
   ],
   ['a message in a wrapper', 'BA 03 07 0A 05 0A 03 61 62 63', 'BA 03 07 0A 05 0A 03 61 62 63'],
   ['a revoke with its whole key', '62 07 0A 03 1A 01 58 10 00', '62 07 0A 03 1A 01 58 10 00'],
-  ['no nested message that has none of the reported fields', '0A 01 61 32 03 8A 01 00', '0A 01 61'],
+  ['nested messages only if they have a reported field', '0A 01 61 32 03 8A 01 00', '0A 01 61'],
 ])('the reporting token covers %s', (_what, encoded, content) => {
   expect(getMessageReportingToken(bytes(encoded), message, key)).toEqual(tokenOver(content))
 })

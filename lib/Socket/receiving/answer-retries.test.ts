@@ -143,7 +143,7 @@ test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
   await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
 })
 
-test('an invitation stays in the retry cache despite undecryptable messages with its id and many peer requests', async () => {
+test('undecryptable messages with its id and requests to our own phone evict no invitation from the retry cache', async () => {
   // The undecryptable messages exhaust the retries of that id
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]
   for (let time = 0; time < 6; time++) {

@@ -208,9 +208,9 @@ it('waits at most a second for the revalidation of a shared picture that stalled
 })
 
 it.each([
-  ['a preview that is older than ten minutes', '<title>Old</title>', 601_000],
-  ['a failure that is cached for more than twenty times as long as it took', undefined, 21_000],
-])('loads a page again instead of serving %s', async (_, page, age) => {
+  ['its preview is older than ten minutes', '<title>Old</title>', 601_000],
+  ['its failure is older than twenty times the time that it took', undefined, 21_000],
+])('loads a page again when %s', async (_, page, age) => {
   const path = `/aged-${age}`
   pages = page ? { [path]: page } : {}
   const load = () => getUrlInfo(site + path)
