@@ -3,7 +3,19 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, it, vi } from 'vitest'
 import type { ScriptedSocket } from './test-engine'
-import { advanceTime, boot, connected, NOT_CONFIRMED, OK, ORDER, REFUSED, settle, unanswered } from './test-runtime'
+import {
+  advanceTime,
+  boot,
+  connected,
+  NOT_CONFIRMED,
+  NOT_CONNECTED,
+  OK,
+  ORDER,
+  QUEUE_LISTENER,
+  REFUSED,
+  settle,
+  unanswered,
+} from './test-runtime'
 
 it('sends a text, an image from the command, and the cached image', async () => {
   const { ask, command, socket } = await connected()
@@ -96,7 +108,7 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
   ['a nack', socket => socket.ack('ID1', '463'), REFUSED],
   ['a timeout', () => advanceTime(1), NOT_CONFIRMED],
   ['a closed socket', socket => socket.close(401), NOT_CONFIRMED],
-])('%s ends the wait for an invitation, and leaves no timer or listener', async (_, end, reply) => {
+])('%s ends the wait for an invitation, and removes its timer and listener', async (_, end, reply) => {
   const { command, last, socket } = await connected()
   socket.answers.sendMessage = unanswered
   command('sendText', ORDER)
@@ -107,7 +119,7 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
   await end(socket)
   await settle()
   expect(last('send-result')).toEqual(reply)
-  expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, []])
+  expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, [QUEUE_LISTENER]])
 })
 
 it('sends at most 20 invitations ahead of their acks, and fails those without one', async () => {
@@ -120,10 +132,25 @@ it('sends at most 20 invitations ahead of their acks, and fails those without on
   socket.close(408)
   await settle()
   expect(socket.messageIds).toHaveLength(40)
-  expect(sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload.error)).toEqual([
-    ...Array(40).fill(NOT_CONFIRMED.error),
-    ...Array(60).fill('Connection Closed'),
-  ])
+  const replies = sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload)
+  expect(replies.filter(({ error }) => error === NOT_CONFIRMED.error)).toHaveLength(40)
+  expect(replies.filter(({ error }) => error === NOT_CONNECTED.error)).toHaveLength(60)
+})
+
+it('tells at once that it is not connected when the socket ends, though 20 invitations are still being prepared', async () => {
+  const { ask, command, sent, socket } = await connected()
+  socket.answers.sendMessage = () => new Promise(() => {})
+  for (let guest = 0; guest < 30; guest++) command('sendText', { phone: guest, text: 'hi', requestId: guest })
+  await settle()
+  const before = sent.length
+  // The session learns of it only when the transport has closed
+  await socket.end()
+  await settle()
+  expect(sent.slice(before).map(({ payload }) => payload)).toEqual(
+    Array.from({ length: 10 }, (_, at) => ({ ...NOT_CONNECTED, requestId: 20 + at })),
+  )
+  expect(await ask('sendText', ORDER)).toEqual(NOT_CONNECTED)
+  expect(await ask('checkOnWA', { phones: ['972'] })).toEqual(NOT_CONNECTED)
 })
 
 it('"checkOnWA" matches only the complete phone number, and fails when the service does not answer', async () => {
@@ -141,6 +168,6 @@ it('fails sends and number checks while not connected', async () => {
   const { command, last } = boot()
   for (const name of ['sendText', 'sendImage', 'checkOnWA']) command(name, { requestId: name })
   await settle()
-  expect(last('check-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'checkOnWA' })
-  expect(last('send-result')).toEqual({ ok: false, error: 'WhatsApp לא מחובר', requestId: 'sendImage' })
+  expect(last('check-result')).toEqual({ ...NOT_CONNECTED, requestId: 'checkOnWA' })
+  expect(last('send-result')).toEqual({ ...NOT_CONNECTED, requestId: 'sendImage' })
 })

@@ -9,6 +9,7 @@ import type { Session, Socket } from './session'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
 const NO_IMAGE = 'no image data'
+const NOT_CONNECTED = 'WhatsApp לא מחובר'
 /** The timeout for an invitation's ack or receipt. The keep-alive has detected a dead connection by then. */
 const ANSWER_WAIT_MS = 70_000
 /** Backpressure: the most invitations in flight without an ack, so a dead connection leaves only these in doubt. */
@@ -36,14 +37,21 @@ export const makeInvitations = ({
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: ReturnType<typeof decodeImage> | undefined
-  const unanswered = new Semaphore(UNANSWERED_AT_ONCE)
+  const unanswered = new Semaphore(UNANSWERED_AT_ONCE, new Error(NOT_CONNECTED))
   /** The replies that are still due in each session, by the idempotency key of their order. */
   const repliesDue = new WeakMap<Socket, Map<string, Promise<Sent>>>()
 
-  const ensureConnected = (): Socket => {
-    const socket = session.connected
-    if (!socket) throw new Error('WhatsApp לא מחובר')
-    return socket
+  const ensureConnected = (): Socket => ensureOpen(session.connected)
+
+  /**
+   * Queued orders fail as soon as the socket ends, not when their turn comes: the web application gives them again at
+   * the next "ready", which could be over by then.
+   */
+  const openQueue = (socket: Socket) => {
+    const due = new Map<string, Promise<Sent>>()
+    repliesDue.set(socket, due)
+    socket.ended.addEventListener('abort', () => unanswered.cancel())
+    return due
   }
 
   /** Sends the order's message and waits for its ack. Keeps the content for retry receipts, unless it was nacked. */
@@ -66,8 +74,7 @@ export const makeInvitations = ({
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
     const key = sha256(JSON.stringify([jid, fields]))
-    const due = repliesDue.get(socket) ?? new Map<string, Promise<Sent>>()
-    repliesDue.set(socket, due)
+    const due = repliesDue.get(ensureOpen(socket)) ?? openQueue(socket)
     const reply = due.get(key) ?? sendOnce(engine, socket, jid, content, key).finally(() => due.delete(key))
     due.set(key, reply)
     return reply
@@ -76,7 +83,7 @@ export const makeInvitations = ({
   const sendOnce = (engine: Engine, socket: Socket, jid: string, content: Content, key: string): Promise<Sent> =>
     unanswered.runExclusive(async () => {
       // The account may have been wiped while this send was queued, and the next account must not inherit the order
-      socket.ended.throwIfAborted()
+      ensureOpen(socket)
       const order = orders.begin(key, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
@@ -137,6 +144,12 @@ export const makeInvitations = ({
 }
 
 export type Invitations = ReturnType<typeof makeInvitations>
+
+/** The session learns that its socket has ended only when the transport has closed. */
+const ensureOpen = (socket: Socket | undefined): Socket => {
+  if (!socket || socket.ended.aborted) throw new Error(NOT_CONNECTED)
+  return socket
+}
 
 const required = (payload: Payload | undefined): Payload => {
   if (!payload) throw new Error('no payload')

@@ -3,7 +3,17 @@ import { readFile } from 'node:fs/promises'
 import { expect, it, vi } from 'vitest'
 import { type Order, waitForAnswer } from './orders'
 import type { ScriptedSocket } from './test-engine'
-import { advanceTime, connected, currentSocket, OK, ORDER, SEND_FAILURES, settle, unanswered } from './test-runtime'
+import {
+  advanceTime,
+  connected,
+  currentSocket,
+  OK,
+  ORDER,
+  QUEUE_LISTENER,
+  SEND_FAILURES,
+  settle,
+  unanswered,
+} from './test-runtime'
 
 /** The reply to an order that was sent as an invitation of its own, not as the first one again. */
 const NEW = { ok: true, messageId: expect.not.stringMatching(/^ID1$/) }
@@ -191,19 +201,22 @@ it('when sending an order again fails, its first message can still be resent, an
 it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
   ['never left', failUpload],
   ['were refused', (socket, id) => socket.ack(id, '463')],
-])('2,100 orders that %s evict no order that may have arrived, and leave no timer or listener', async (_, send) => {
-  const { command, ask, socket } = await connected()
-  socket.answers.sendMessage = unanswered
-  command('sendText', ORDER)
-  await advanceTime(70_000)
-  socket.answers.sendMessage = id => send(socket, id as string)
-  for (let guest = 0; guest < 2100; guest++) command('sendText', { phone: guest, text: 'ho' })
-  await settle()
-  expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, []])
-  expect(await keptFor('ID1')).toEqual({ text: 'hi' })
-  socket.answers = {}
-  expect(await ask('sendText', ORDER)).toEqual(OK)
-})
+])(
+  '2,100 orders that %s evict no order that may have arrived, and remove their timers and listeners',
+  async (_, send) => {
+    const { command, ask, socket } = await connected()
+    socket.answers.sendMessage = unanswered
+    command('sendText', ORDER)
+    await advanceTime(70_000)
+    socket.answers.sendMessage = id => send(socket, id as string)
+    for (let guest = 0; guest < 2100; guest++) command('sendText', { phone: guest, text: 'ho' })
+    await settle()
+    expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, [QUEUE_LISTENER]])
+    expect(await keptFor('ID1')).toEqual({ text: 'hi' })
+    socket.answers = {}
+    expect(await ask('sendText', ORDER)).toEqual(OK)
+  },
+)
 
 it('keeps the message ids of the last 2,000 failed orders', async () => {
   const { command, ask, socket } = await connected()

@@ -7,6 +7,7 @@ import { type Payload, type RuntimeProcess, startRuntimeProcess } from '../dev/r
 import { type Account, type Service, startService } from '../dev/service'
 
 const NOT_CONFIRMED = 'the service did not confirm the message'
+const NOT_CONNECTED = 'WhatsApp לא מחובר'
 
 let service: Service
 let place: string
@@ -52,9 +53,7 @@ it.each([
     guests.map(({ phone }, at) => runtime.ask(at % 2 ? 'sendImage' : 'sendText', { phone, text: 'Come!', imageBase64 }))
 
   const { replies, reconnected } = await onFailingConnection(20, lost, inviteAll)
-  expect(replies.map(({ error }) => error)).toEqual(
-    guests.map((_, at) => (at < 20 ? NOT_CONFIRMED : 'Connection Closed')),
-  )
+  expect(replies.map(({ error }) => error)).toEqual(guests.map((_, at) => (at < 20 ? NOT_CONFIRMED : NOT_CONNECTED)))
   await reconnected
 
   const again = await Promise.all(inviteAll())
