@@ -16,6 +16,9 @@ const WRITTEN = {
   '97250000.0000': '972500000000',
   '00972500000000': '972500000000',
   "'972500000000": '972500000000',
+  '+972 50/0000000': '972500000000',
+  '+972/50/000.00.00': '972500000000',
+  '+972 50-000000/0': '97250000000/0',
   '972500000000@c.us': '972500000000',
   '++972500000000': '+972500000000',
   'tel:972500000000': 'tel',
@@ -35,7 +38,7 @@ it('finds and invites a guest however the number is written, and answers under t
   expect(await ask('checkOnWA', { phones })).toEqual({
     map: Object.fromEntries(phones.map((phone, at) => [phone.replace(/^\+/, ''), users[at] === GUEST])),
   })
-  expect(asked).toEqual(Array(11).fill(GUEST))
+  expect(asked).toEqual(Array(13).fill(GUEST))
 
   const addressed: unknown[] = []
   socket.answers.sendMessage = (id, to) => {
