@@ -85,16 +85,16 @@ describe('pairing', () => {
     },
   )
 
-  const breakOffLogin = async () => {
+  const breakOffLogin = async (code = 428, data?: object) => {
     currentSocket().ws.emit('frame')
-    currentSocket().close(428)
+    currentSocket().close(code, 'gone', data)
     await advanceTime(4000)
   }
   it.each<[string, string, (runtime: ReturnType<typeof boot>) => unknown, boolean]>([
     ['the linked number in international form keeps the pairing', '+972-50-1234567', () => {}, true],
     ['the linked number in national form keeps the pairing', '050-123-4567', () => {}, true],
     ['the linked number, written with 011 in place of 00, keeps the pairing', '011972501234567', () => {}, true],
-    ['the linked number keeps the pairing after one login that broke off', '972501234567', breakOffLogin, true],
+    ['the linked number keeps the pairing after one login that broke off', '972501234567', () => breakOffLogin(), true],
     [
       'the linked number keeps the pairing if a refused login was followed by a successful one',
       '972501234567',
@@ -116,7 +116,19 @@ describe('pairing', () => {
     [
       'the linked number wipes the pairing when two logins in a row broke off',
       '972501234567',
-      () => breakOffLogin().then(breakOffLogin),
+      () => breakOffLogin().then(() => breakOffLogin()),
+      false,
+    ],
+    [
+      'the linked number keeps the pairing when the runtime itself has rejected two handshakes, as with a wrong root key',
+      '972501234567',
+      () => breakOffLogin(400).then(() => breakOffLogin(400)),
+      true,
+    ],
+    [
+      'the linked number wipes the pairing when the service has refused two logins with 400',
+      '972501234567',
+      () => breakOffLogin(400, { reason: '400' }).then(() => breakOffLogin(400, { reason: '400' })),
       false,
     ],
     ['the number of another account wipes the pairing', '972507654321', () => {}, false],

@@ -266,7 +266,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
-    refusals = session.awaitsLogin && code !== engine.DisconnectReason.timedOut ? refusals + 1 : 0
+    const isRefusal = session.awaitsLogin && code !== engine.DisconnectReason.timedOut && !isOwnObjection(code, error)
+    refusals = isRefusal ? refusals + 1 : 0
     currentStatus = 'disconnected'
     update('disconnected', reason)
     if (!(await canResume()) || held !== session) return
@@ -334,5 +335,12 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
 /** A host may type their number without the country code, or with an international prefix other than 00. */
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
+
+/**
+ * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. The
+ * service may refuse a login with the same code, but its errors carry `data`.
+ */
+const isOwnObjection = (code: number | undefined, error: (Error & { data?: unknown }) | undefined): boolean =>
+  (code === undefined || code === 400) && !error?.data
 
 export type Session = ReturnType<typeof makeSession>

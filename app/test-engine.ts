@@ -70,9 +70,10 @@ export class ScriptedSocket {
     this.user = { id }
     this.update({ connection: 'open' })
   }
-  close(code?: number, message = 'gone') {
+  /** Errors of the service carry `data`. */
+  close(code?: number, message = 'gone', data?: object) {
     this.#abort()
-    this.update({ connection: 'close', lastDisconnect: { error: Object.assign(new Error(message), { code }) } })
+    this.update({ connection: 'close', lastDisconnect: { error: Object.assign(new Error(message), { code, data }) } })
   }
 }
 
