@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { encryptedStream } from '../lib'
-import { setupWritableTmpDir } from './host'
+import { installCrashGuards, setupWritableTmpDir } from './host'
 
 it("keeps the engine's temporary files in the runtime's folder, also where Node ignores TMPDIR", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'runtime-'))
@@ -22,4 +22,27 @@ it("keeps the engine's temporary files in the runtime's folder, also where Node 
   rmSync(folder, { recursive: true })
   mkdirSync(folder)
   expect(await makeFile()).toBe(join(folder, 'tmp'))
+})
+
+it('reports an error that its own report causes again only once a second, and other errors at once', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const on = vi.spyOn(process, 'on').mockReturnThis()
+  const brokenPipe = new Error('write EPIPE')
+  const sent: unknown[] = []
+  installCrashGuards({
+    on() {},
+    send(_, { extra }) {
+      if (sent.push(extra) < 10) fail(brokenPipe)
+    },
+  })
+  const fail = on.mock.calls[0]?.[1] as (error: unknown) => void
+  on.mockRestore()
+
+  fail(brokenPipe)
+  fail('other')
+  expect(sent).toEqual([brokenPipe.stack, 'other'])
+  vi.advanceTimersByTime(1000)
+  fail(brokenPipe)
+  expect(sent).toHaveLength(3)
 })

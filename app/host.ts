@@ -6,10 +6,19 @@ import { join } from 'node:path'
 import type { Channel } from './channel'
 import { failureText, stackOf } from './failure'
 
+const REPORT_INTERVAL_MS = 1000
+
 /** Reports uncaught exceptions and unhandled rejections as "log" events, so that they never end the process. */
 export const installCrashGuards = (channel: Channel): void => {
-  const report = (msg: string, failure: unknown) =>
-    channel.send('log', { level: 'error', msg, extra: stackOf(failure) ?? failureText(failure) })
+  /** Errors that are not reported again yet. If the channel itself is broken, each report would cause the next one. */
+  const recent = new Set<string>()
+  const report = (msg: string, failure: unknown) => {
+    const extra = stackOf(failure) ?? failureText(failure)
+    if (recent.has(extra)) return
+    recent.add(extra)
+    setTimeout(() => recent.delete(extra), REPORT_INTERVAL_MS)
+    channel.send('log', { level: 'error', msg, extra })
+  }
   process.on('uncaughtException', error => report('uncaughtException', error))
   process.on('unhandledRejection', reason => report('unhandledRejection', reason))
 }
