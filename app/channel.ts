@@ -5,6 +5,14 @@ export interface Channel {
   send(name: string, payload: Record<string, unknown>): unknown
 }
 
+/** Returns the channel that the shell's module exports. Without both functions, the runtime would run unheard. */
+export const channelOf = (module: { channel?: Partial<Channel> }, name: string): Channel => {
+  const { on, send } = module.channel ?? {}
+  if (typeof on !== 'function' || typeof send !== 'function')
+    throw new Error(`${name} exports no "channel" with the functions "on" and "send"`)
+  return module.channel as Channel
+}
+
 export interface SafeChannel extends Channel {
   /** Never rejects: resolves with whether the shell took the message. */
   send(name: string, payload: Record<string, unknown>): Promise<boolean>

@@ -1,7 +1,7 @@
 /** The bundle's entry point. Loads the phone shell's channel from the module that ZODADEZ_CHANNEL names. */
 import { createRequire } from 'node:module'
 import { setFlagsFromString } from 'node:v8'
-import type { Channel } from './channel'
+import { channelOf } from './channel'
 import { startRuntime } from './main'
 
 // Keep V8's young generation at its initial size. It would grow to 16 MB at the first session start and then stay
@@ -17,8 +17,7 @@ setFlagsFromString('--heap-growing-percent=50')
 const channelModule = process.env.ZODADEZ_CHANNEL
 if (!channelModule) throw new Error("ZODADEZ_CHANNEL must name the module that exports the phone shell's channel")
 
-const { channel } = createRequire(__filename)(channelModule) as { channel?: Channel }
-if (!channel) throw new Error(`${channelModule} exports no "channel"`)
+const channel = channelOf(createRequire(__filename)(channelModule), channelModule)
 
 // A second runtime on the same channel would carry out each order once more
 const running = Symbol.for('invitation runtime')

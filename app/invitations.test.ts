@@ -33,7 +33,8 @@ it('sends a text, an image from the command, and the cached image', async () => 
   })
   expect(await ask('sendImage', { phone: 972, useCachedImage: true })).toEqual({ ok: false, error: 'no image data' })
   await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64, text: 'hi' })
-  await ask('setImage', { imageBase64: image('cached').toString('base64'), mimeType: 'image/png' })
+  const cached = { imageBase64: image('cached').toString('base64'), mimeType: 'image/png' }
+  expect(await ask('setImage', { ...cached, requestId: 8 })).toEqual({ ok: true, requestId: 8 })
   await ask('sendImage', { phone: 972, useCachedImage: true, imageBase64 })
   expect(await ask('sendImage', { phone: 972 })).toEqual({ ok: false, error: 'no image data' })
   command('clearImage')
