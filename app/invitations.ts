@@ -19,7 +19,12 @@ type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
 type Sent = { ok: true; messageId: string }
 /** The fields by which a repeated order is recognised, besides the number. Each command names its own. */
-type IdempotencyFields = { kind: string; [field: string]: unknown }
+type IdempotencyFields = { kind: string; pictureSha256?: string; [field: string]: unknown }
+interface Invitation {
+  jid: string
+  content: Content
+  pictureSha256?: string
+}
 
 /** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
 export const makeInvitations = ({
@@ -55,9 +60,9 @@ export const makeInvitations = ({
   }
 
   /** Sends the order's message and waits for its ack. Keeps the content for retry receipts, unless it was nacked. */
-  const attempt = async (socket: Socket, order: Order, jid: string, content: Content) => {
+  const attempt = async (socket: Socket, order: Order, { jid, content, pictureSha256 }: Invitation) => {
     const { messageId } = order
-    const sending = socket.sendMessage(jid, content, { messageId }).then(async sent => {
+    const sending = socket.sendMessage(jid, content, { messageId, fileSha256B64: pictureSha256 }).then(async sent => {
       order.hasLeft = true
       await waitForAnswer(order, socket.ended, ANSWER_WAIT_MS)
       return order.answer?.refusal ? undefined : (sent?.message ?? undefined)
@@ -75,19 +80,20 @@ export const makeInvitations = ({
     const jid = phoneToJid(phone, engine)
     const key = sha256(JSON.stringify([jid, fields]))
     const due = repliesDue.get(ensureOpen(socket)) ?? openQueue(socket)
-    const reply = due.get(key) ?? sendOnce(engine, socket, jid, content, key).finally(() => due.delete(key))
+    const invitation = { jid, content, pictureSha256: fields.pictureSha256 }
+    const reply = due.get(key) ?? sendOnce(engine, socket, invitation, key).finally(() => due.delete(key))
     due.set(key, reply)
     return reply
   }
 
-  const sendOnce = (engine: Engine, socket: Socket, jid: string, content: Content, key: string): Promise<Sent> =>
+  const sendOnce = (engine: Engine, socket: Socket, invitation: Invitation, key: string): Promise<Sent> =>
     unanswered.runExclusive(async () => {
       // The account may have been wiped while this send was queued, and the next account must not inherit the order
       ensureOpen(socket)
       const order = orders.begin(key, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
-        if (!finalAnswer(order)) await attempt(socket, order, jid, content)
+        if (!finalAnswer(order)) await attempt(socket, order, invitation)
       } catch (error) {
         failure = error
       }
@@ -113,9 +119,9 @@ export const makeInvitations = ({
     async sendImage(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text: caption } = required(payload)
-      const { bytes: image, mimetype, digest } = chooseImage(required(payload))
+      const { bytes: image, mimetype, sha256: pictureSha256 } = chooseImage(required(payload))
       const content = { image, caption: caption as string | undefined, mimetype }
-      return send(socket, phone, content, { kind: 'image', caption: caption || '', digest })
+      return send(socket, phone, content, { kind: 'image', caption: caption || '', pictureSha256 })
     },
 
     async setImage(payload: Payload = {}) {
@@ -178,5 +184,5 @@ const decodeImage = ({ imageBase64, mimeType }: Payload) => {
   const base64 = String(imageBase64).replace(/^data:[^,]*,/, '')
   const bytes = Buffer.from(NOT_BASE64.test(base64) ? '' : base64, 'base64')
   if (!bytes.length) throw new Error(NO_IMAGE)
-  return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, digest: sha256(bytes) }
+  return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, sha256: sha256(bytes) }
 }

@@ -228,7 +228,7 @@ it('keeps the message ids of the last 2,000 failed orders', async () => {
   expect(await ask('sendText', { phone: 1, text: 'hi' })).toEqual({ ok: true, messageId: 'ID2' })
 })
 
-it('after a logout the next account reuses no message id, and resends no content, of the last one', async () => {
+it('after a logout the next account reuses no message id or upload, and resends no content, of the last one', async () => {
   const { command, ask, socket } = await connected()
   const phones = Array.from({ length: 25 }, (_, guest) => 972 + guest)
   socket.answers.sendMessage = id => id === 'ID1' || new Promise(resolve => setTimeout(resolve, 1000))
@@ -238,6 +238,7 @@ it('after a logout the next account reuses no message id, and resends no content
   await advanceTime(1000)
   const next = currentSocket()
   next.open()
+  expect(next.config.mediaCache).not.toBe(socket.config.mediaCache)
   for (const [at, id] of socket.messageIds.entries()) {
     expect(await keptFor(id, phones[at])).toBeUndefined()
   }

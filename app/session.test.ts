@@ -245,13 +245,15 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
 
-  it('a reconnected socket shares the row locks of the old one, so that their writes do not overlap', async () => {
+  it('a reconnected socket shares the uploads of the old one, and its row locks, so that their writes do not overlap', async () => {
     write(auth, PAIRED)
     boot()
     await settle()
     currentSocket().close(428)
     await advanceTime(4000)
     expect(engine.sockets.map(({ config }) => config.auth.keys.place)).toEqual([auth, auth])
+    const [old, reconnected] = engine.sockets.map(({ config }) => config.mediaCache)
+    expect(reconnected).toBe(old)
   })
 
   it('a logout wipes the credentials after a save in progress, not before', async () => {

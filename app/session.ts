@@ -6,6 +6,7 @@ import type { Log } from './log'
 import type { Orders } from './orders'
 import { normalizePhoneNumber } from './phone-number'
 import type { SentMessages } from './sent-messages'
+import { makeUploadCache } from './uploads'
 import { makeWriteGate } from './write-gate'
 
 const PAIRING_CODE_DELAY_MS = 7000
@@ -63,6 +64,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   /** A promise chain that serialises work on the folder, and the socket shutdowns that must precede it. */
   let folderWork: Promise<unknown> = Promise.resolve()
   const gate = makeWriteGate()
+  let uploads = makeUploadCache()
 
   const update = (state: Status | 'failed', fields: Record<string, unknown> = {}) =>
     channel.send('connection-update', { state, ...fields })
@@ -92,6 +94,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   const wipe = async () => {
     sentMessages.clear()
     orders.clear()
+    uploads = makeUploadCache()
     await gate.close()
     await folder.wipe()
     refusals = 0
@@ -144,6 +147,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         syncFullHistory: false,
         mobile: false,
         getMessage: sentMessages.getMessage,
+        mediaCache: uploads,
       })
       const session: Held = { socket, usePairingCode }
       held = session

@@ -22,6 +22,7 @@ export class ScriptedSocket {
     readonly config: {
       auth: { creds: Record<string, unknown>; keys: { place?: string; set(data: object): Promise<void> } }
       getMessage(key: { id: string; remoteJid: string }, asker: string[]): Promise<unknown>
+      mediaCache: object
     },
   ) {
     this.authState = config.auth

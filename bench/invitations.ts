@@ -156,7 +156,7 @@ const collect = (runtime: RuntimeProcess, wanted: string, count: number): Promis
   })
 
 /** 200 kB, since random pixels don't compress. */
-function makePicture(): Buffer {
+export function makePicture(): Buffer {
   const picture = new PNG({ width: 250, height: 200 })
   picture.data = randomBytes(picture.data.length)
   return PNG.sync.write(picture, { colorType: 6 })

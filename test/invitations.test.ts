@@ -31,7 +31,8 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
 
   const picture = PNG.sync.write(new PNG({ width: 64, height: 48 }))
   runtime.command('setImage', { imageBase64: picture.toString('base64'), mimeType: 'image/png' })
-  const sendPicture = () => runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', useCachedImage: true })
+  const sendPicture = (own = {}) =>
+    runtime.ask('sendImage', { phone: guest.phone, text: 'Come!', useCachedImage: true, ...own })
   expect(await sendPicture()).toMatchObject({ ok: true })
   const { ok, messageId } = await sendPicture()
   expect(ok).toBe(true)
@@ -39,7 +40,12 @@ it('invites by text and by picture, and tells why an invitation was not sent', a
   expect(readings.map(({ media }) => media)).toEqual([undefined, undefined, picture, picture, picture, picture])
   expect(readings.at(-1)?.id).toBe(messageId)
   expect(readings.at(-1)?.message.imageMessage?.jpegThumbnail?.length).toBeGreaterThan(0)
-  expect(service.media.hosts[0]?.connections).toBe(1)
+
+  const another = PNG.sync.write(new PNG({ width: 48, height: 64 }))
+  await sendPicture({ useCachedImage: false, imageBase64: another.toString('base64') })
+  expect((await guest.untilRead(8)).at(-1)?.media).toEqual(another)
+  const [mediaHost] = service.media.hosts
+  expect([mediaHost?.requests.length, mediaHost?.connections]).toEqual([2, 1])
 
   expect([...guest.unreadable, ...host.unreadable, ...service.complaints]).toEqual([])
   await runtime.kill()

@@ -108,6 +108,38 @@ it('caches an uploaded file without its caption, separately for encrypted and un
   expect(upload).toHaveBeenCalledTimes(3)
 })
 
+it('uploads bytes once for guests who are invited together, each with a caption of their own, and after that', async () => {
+  const image = await makePicture(0x777777ff)
+  const mediaCache = makeTimedCache({ seconds: 60 })
+  const send = async (told: AnyMessageContent, fileSha256B64?: string) =>
+    (await prepareWAMessageMedia({ image, ...told }, { upload, mediaCache, fileSha256B64 })).imageMessage!
+  upload.mockClear()
+
+  const captions = Array.from({ length: 20 }, (_, guest) => `Dear guest ${guest}`)
+  const messages = await Promise.all(captions.map(caption => send({ caption, width: 5 })))
+  const next = await send({ mimetype: 'image/png' }, createHash('sha256').update(image).digest('base64'))
+  expect(upload).toHaveBeenCalledTimes(1)
+  expect(messages.map(({ caption }) => caption)).toEqual(captions)
+  expect([messages[0]?.width, next.width, next.caption, next.mimetype]).toEqual([5, 640, undefined, 'image/png'])
+  expect(next.jpegThumbnail?.length).toBeGreaterThan(0)
+  for (const message of [messages.at(-1), next]) expect(await open(message)).toEqual(image)
+
+  const other = await makePicture(0x888888ff)
+  image.fill(0).set(other.subarray(0, image.length))
+  expect(await open(await send({}))).toEqual(image)
+})
+
+it('uploads for the next guest when the shared upload fails', async () => {
+  const image = await makePicture(0x999999ff)
+  upload.mockClear()
+  upload.mockRejectedValueOnce(new Error('the link broke'))
+  const options = { upload, mediaCache: makeTimedCache({ seconds: 60 }) }
+  const guests = Array.from({ length: 20 }, () => prepareWAMessageMedia({ image }, options))
+  const outcomes = await Promise.allSettled(guests)
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', ...Array(19).fill('fulfilled')])
+  expect(upload).toHaveBeenCalledTimes(2)
+})
+
 it('limits how many messages are prepared concurrently, and scales a shared picture once', async () => {
   const picture = await makePicture(0x00ff00ff)
   const scale = vi.spyOn(await getImageProcessingLibrary(), 'scale')
@@ -135,7 +167,8 @@ it.each<[string, number, (worker: Worker) => unknown]>([
   ['fails', 0x333333ff, worker => worker.emit('error', new Error('EAGAIN'))],
 ])('makes the thumbnail for the next guest after a worker that %s', async (_, color, disturb) => {
   const image = await makePicture(color)
-  const send = async () => (await prepareWAMessageMedia({ image }, { upload })).imageMessage?.jpegThumbnail
+  const options = { upload, mediaCache: makeTimedCache({ seconds: 60 }) }
+  const send = async () => (await prepareWAMessageMedia({ image }, options)).imageMessage?.jpegThumbnail
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   void once(process, 'worker').then(([worker]) => disturb(worker))
   expect(await send()).toBeUndefined()

@@ -13,7 +13,9 @@ import type {
 import { StatusError, statusCodeOf } from '../../Types/status-error'
 import { isJidNewsletter } from '../../WABinary/jid-utils'
 import { toBase64 } from '../common/base64'
+import { sha256 } from '../common/crypto'
 import { trimUndefined } from '../common/generics'
+import { makeKeyedMutex } from '../common/make-mutex'
 import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
 import { assertColor } from './colors'
@@ -22,6 +24,8 @@ import { getStream, ignoreErrorEvent } from './media-source'
 import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
+
+type MediaCache = NonNullable<MediaGenerationOptions['mediaCache']>
 
 /** If a content has several of these, the last one wins. */
 const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
@@ -97,7 +101,7 @@ const mergeFields = ({ width, height, ...detected }: FileDescription, callerFiel
 
 /**
  * Media given by URL is uploaded once, for as long as it stays in `mediaCache`, which holds only what describes the
- * file. The cache key includes how it was encrypted: the same URL may be sent in several ways.
+ * file.
  */
 async function uploadWithCache(
   media: WAMediaUpload,
@@ -105,25 +109,35 @@ async function uploadWithCache(
   own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
-  const { mediaCache, mediaTypeOverride, jid, logger } = options
+  const { mediaCache, jid, logger } = options
   const upload = isJidNewsletter(jid) ? uploadUnencrypted : uploadEncrypted
   const url = 'url' in media && String(media.url)
   if (!url || !mediaCache) return upload(media, kind, own, options)
 
-  const variant = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
-  const cacheableKey = [kind, variant, url].filter(Boolean).join(':')
-  const known = await mediaCache.get<Uint8Array>(cacheableKey)
+  const key = cacheKey(kind, url, options)
+  const known = await readCache(mediaCache, key, kind)
   if (known) {
     logger?.debug('got media cache hit')
-    return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
+    return known
   }
   const file = await upload(media, kind, own, options)
   const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
-  const message = proto.Message.fromObject({ [`${kind}Message`]: mergeFields(file, callerFields) })
-  await mediaCache.set(cacheableKey, proto.Message.encode(message).finish())
+  await writeCache(mediaCache, key, kind, mergeFields(file, callerFields))
   logger?.debug('set cache')
   return file
 }
+
+/** Includes how the file was encrypted: the same source may be sent in several ways. */
+const cacheKey = (kind: Kind, source: string, { jid, mediaTypeOverride }: MediaGenerationOptions): string =>
+  [kind, isJidNewsletter(jid) ? 'plain' : mediaTypeOverride, source].filter(Boolean).join(':')
+
+async function readCache(cache: MediaCache, key: string, kind: Kind): Promise<FileDescription | undefined> {
+  const known = await cache.get<Uint8Array>(key)
+  return known && ((proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription)
+}
+
+const writeCache = async (cache: MediaCache, key: string, kind: Kind, file: object): Promise<void> =>
+  void (await cache.set(key, proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish()))
 
 async function uploadUnencrypted(
   media: WAMediaUpload,
@@ -152,8 +166,9 @@ async function uploadEncrypted(
   media: WAMediaUpload,
   kind: Kind,
   own: CallerFields,
-  { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options: opts }: MediaGenerationOptions,
+  options: MediaGenerationOptions,
 ): Promise<FileDescription> {
+  const { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options: opts } = options
   const wanted: Record<Extra, boolean> = {
     thumbnail: (kind === 'image' || kind === 'video') && own.jpegThumbnail === undefined,
     duration: kind === 'audio' && own.seconds === undefined,
@@ -162,31 +177,66 @@ async function uploadEncrypted(
   // Bytes can be inspected in memory; only a video needs a file, for ffmpeg
   const bytes = media instanceof Uint8Array && kind !== 'video' ? media : undefined
   const saveOriginalFileIfRequired = !bytes && Object.values(wanted).includes(true)
-  const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
-  const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
+  const describe = (source: Uint8Array | string, { fileSha256 }: FileDescription) => {
+    const id = [kind, ...Object.values(wanted), fileSha256 && toBase64(fileSha256)].join()
+    const description = fileDescriptions.get(id) ?? describeFile(source, kind, { id, wanted, logger })
+    fileDescriptions.set(id, description)
+    return description
+  }
+  let extras: Promise<FileDescription> | undefined
+  let temporaryFiles: string[] = []
 
-  const id = [kind, ...Object.values(wanted), toBase64(fileSha256)].join()
-  const extras = fileDescriptions.get(id) ?? describeFile(bytes ?? originalFilePath ?? '', kind, { id, wanted, logger })
-  fileDescriptions.set(id, extras)
-  try {
+  const encryptAndUpload = async (): Promise<FileDescription> => {
+    const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
+    const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
+    temporaryFiles = [encFilePath, ...(originalFilePath ? [originalFilePath] : [])]
+    extras = describe(bytes ?? originalFilePath ?? '', file)
     const fileEncSha256B64 = toBase64(fileEncSha256)
-    const { mediaUrl, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
+    const { mediaUrl: url, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
     logger?.debug({ mediaType: kind }, 'uploaded media')
-    return {
-      ...(await extras),
-      url: mediaUrl,
-      directPath,
-      mediaKey,
-      fileEncSha256,
-      fileSha256,
-      fileLength,
-      mediaKeyTimestamp: unixTimestampSeconds(),
-    }
+    const mediaKeyTimestamp = unixTimestampSeconds()
+    return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
+  }
+  try {
+    const file = await (bytes ? uploadOnce(bytes, kind, options, encryptAndUpload) : encryptAndUpload())
+    // A shared upload has described no file for this message
+    extras ??= describe(bytes ?? '', file)
+    return { ...(await extras), ...file }
   } finally {
     // `describeFile` may still be reading the plaintext copy
     await extras
-    await tryRemoveFiles([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
+    await tryRemoveFiles(temporaryFiles, logger)
   }
+}
+
+const uploadsUnderWay = new WeakMap<MediaCache, ReturnType<typeof makeKeyedMutex>>()
+
+/**
+ * With a `mediaCache`, the same bytes are uploaded once. Only what describes the upload is shared. Messages that are
+ * sent meanwhile wait for it; if it fails, the next of them uploads.
+ */
+async function uploadOnce(
+  bytes: Uint8Array,
+  kind: Kind,
+  options: MediaGenerationOptions,
+  upload: () => Promise<FileDescription>,
+): Promise<FileDescription> {
+  const { mediaCache, fileSha256B64, logger } = options
+  if (!mediaCache) return upload()
+  const underWay = uploadsUnderWay.get(mediaCache) ?? makeKeyedMutex()
+  uploadsUnderWay.set(mediaCache, underWay)
+  const key = cacheKey(kind, fileSha256B64 ?? toBase64(sha256(bytes)), options)
+  return underWay.mutex(key, async () => {
+    const known = await readCache(mediaCache, key, kind)
+    if (known) {
+      logger?.debug('got media cache hit')
+      return known
+    }
+    options.options?.signal?.throwIfAborted()
+    const file = await upload()
+    await writeCache(mediaCache, key, kind, file)
+    return file
+  })
 }
 
 /**
