@@ -31,20 +31,24 @@ function run(code: string, environment: Record<string, string> = {}) {
   return { exit, lines: createInterface({ input: child.stdout }) }
 }
 
-test("the engine's example pairs, invites a guest and ends by itself", async () => {
+test("the engine's example pairs, invites the guests, passes over a wrong number and ends by itself", async () => {
   const service = await startService()
   onTestFinished(() => service.stop())
   const host = service.addAccount({ phone: '972501234567' })
   const guest = service.addAccount({ phone: '972500000000' })
 
-  const { exit, lines } = run(example, service.environment)
+  const withWrongNumber = example.replace('guests = [', "guests = ['1@s.whatsapp.net', ")
+  const { exit, lines } = run(withWrongNumber, service.environment)
   const printed: string[] = []
   for await (const line of lines) {
     const qr = /^Scan as a QR code: (.+)/.exec(line)?.[1]
     if (qr) await host.scan(qr)
     else printed.push(line)
   }
-  expect([printed, await exit]).toEqual([['Confirmed'], [0, null]])
+  expect([printed, await exit]).toEqual([
+    ['1@s.whatsapp.net failed: 1@s.whatsapp.net has no device to write to', '972500000000@s.whatsapp.net confirmed'],
+    [0, null],
+  ])
   const [reading] = await guest.untilRead(1)
   expect(reading?.message.extendedTextMessage?.text).toBe('Anna and Levi are getting married!')
 })
@@ -53,5 +57,5 @@ test("the engine's example runs against its own loopback service when the docume
   const { lines } = run(
     example.replace('\n\n', `\n${serviceLines}\n`).replace(/console\.log\(`Scan.*?`\)/, 'host.scan(qr)'),
   )
-  expect(await once(lines, 'line')).toEqual(['Confirmed'])
+  expect(await once(lines, 'line')).toEqual(['972500000000@s.whatsapp.net confirmed'])
 })
