@@ -5,7 +5,7 @@ export interface Channel {
   send(name: string, payload: Record<string, unknown>): unknown
 }
 
-/** Returns the channel that the shell's module exports. Without both functions, the runtime would run unheard. */
+/** The channel that the shell's module exports. Throws if a function is missing: nobody would hear of the runtime. */
 export const channelOf = (module: { channel?: Partial<Channel> }, name: string): Channel => {
   const { on, send } = module.channel ?? {}
   if (typeof on !== 'function' || typeof send !== 'function')

@@ -24,7 +24,7 @@ it("keeps the engine's temporary files in the runtime's folder, also where Node 
   expect(await makeFile()).toBe(join(folder, 'tmp'))
 })
 
-it('reports an error that its own report causes again only once a second, and other errors at once', () => {
+it('the crash guards report the same error at most once a second, and a different one at once', () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const on = vi.spyOn(process, 'on').mockReturnThis()

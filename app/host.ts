@@ -6,17 +6,17 @@ import { join } from 'node:path'
 import type { Channel } from './channel'
 import { failureText, stackOf } from './failure'
 
-const REPORT_INTERVAL_MS = 1000
+const SAME_ERROR_INTERVAL_MS = 1000
 
 /** Reports uncaught exceptions and unhandled rejections as "log" events, so that they never end the process. */
 export const installCrashGuards = (channel: Channel): void => {
-  /** Errors that are not reported again yet. If the channel itself is broken, each report would cause the next one. */
+  /** The errors of the last second. When the app has ended, writes fail outside `send`: each report causes the next. */
   const recent = new Set<string>()
   const report = (msg: string, failure: unknown) => {
     const extra = stackOf(failure) ?? failureText(failure)
     if (recent.has(extra)) return
     recent.add(extra)
-    setTimeout(() => recent.delete(extra), REPORT_INTERVAL_MS)
+    setTimeout(() => recent.delete(extra), SAME_ERROR_INTERVAL_MS)
     channel.send('log', { level: 'error', msg, extra })
   }
   process.on('uncaughtException', error => report('uncaughtException', error))

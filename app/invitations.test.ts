@@ -11,7 +11,6 @@ import {
   NOT_CONNECTED,
   OK,
   ORDER,
-  QUEUE_LISTENER,
   REFUSED,
   settle,
   unanswered,
@@ -120,7 +119,7 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
   await end(socket)
   await settle()
   expect(last('send-result')).toEqual(reply)
-  expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, [QUEUE_LISTENER]])
+  expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort').length]).toEqual([0, 1])
 })
 
 it('sends at most 20 invitations ahead of their acks, and fails those without one', async () => {
@@ -138,18 +137,21 @@ it('sends at most 20 invitations ahead of their acks, and fails those without on
   expect(replies.filter(({ error }) => error === NOT_CONNECTED.error)).toHaveLength(60)
 })
 
-it('tells at once that it is not connected when the socket ends, though 20 invitations are still being prepared', async () => {
+it('queued invitations fail with "not connected" as soon as the socket ends, while 20 others are still being prepared', async () => {
   const { ask, command, sent, socket } = await connected()
   socket.answers.sendMessage = () => new Promise(() => {})
   for (let guest = 0; guest < 30; guest++) command('sendText', { phone: guest, text: 'hi', requestId: guest })
   await settle()
   const before = sent.length
+  command('sendText', { phone: 30, text: 'hi', requestId: 30 })
   // The session learns of it only when the transport has closed
-  await socket.end()
+  socket.end()
   await settle()
-  expect(sent.slice(before).map(({ payload }) => payload)).toEqual(
-    Array.from({ length: 10 }, (_, at) => ({ ...NOT_CONNECTED, requestId: 20 + at })),
+  const replies = sent.slice(before).map(({ payload }) => payload)
+  expect(replies.map(({ requestId }) => Number(requestId)).sort()).toEqual(
+    Array.from({ length: 11 }, (_, at) => 20 + at),
   )
+  expect(replies.every(({ error }) => error === NOT_CONNECTED.error)).toBe(true)
   expect(await ask('sendText', ORDER)).toEqual(NOT_CONNECTED)
   expect(await ask('checkOnWA', { phones: ['972'] })).toEqual(NOT_CONNECTED)
 })

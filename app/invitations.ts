@@ -19,11 +19,11 @@ type Payload = Record<string, unknown>
 type Content = Parameters<Socket['sendMessage']>[1]
 type Sent = { ok: true; messageId: string }
 /** The fields by which a repeated order is recognised, besides the number. Each command names its own. */
-type IdempotencyFields = { kind: string; pictureSha256?: string; [field: string]: unknown }
+type IdempotencyFields = { kind: string; fileSha256B64?: string; [field: string]: unknown }
 interface Invitation {
   jid: string
   content: Content
-  pictureSha256?: string
+  fileSha256B64?: string
 }
 
 /** The app's main job: sending an invitation to a phone number, and checking which numbers have an account. */
@@ -49,10 +49,10 @@ export const makeInvitations = ({
   const ensureConnected = (): Socket => ensureOpen(session.connected)
 
   /**
-   * Queued orders fail as soon as the socket ends, not when their turn comes: the web application gives them again at
-   * the next "ready", which could be over by then.
+   * Begins a session's replies. Its queued orders fail as soon as the socket ends: the web application gives them again
+   * at the next "ready". If they failed after that, it would wait for another one, which may not come.
    */
-  const openQueue = (socket: Socket) => {
+  const trackReplies = (socket: Socket) => {
     const due = new Map<string, Promise<Sent>>()
     repliesDue.set(socket, due)
     socket.ended.addEventListener('abort', () => unanswered.cancel())
@@ -60,9 +60,9 @@ export const makeInvitations = ({
   }
 
   /** Sends the order's message and waits for its ack. Keeps the content for retry receipts, unless it was nacked. */
-  const attempt = async (socket: Socket, order: Order, { jid, content, pictureSha256 }: Invitation) => {
+  const attempt = async (socket: Socket, order: Order, { jid, content, fileSha256B64 }: Invitation) => {
     const { messageId } = order
-    const sending = socket.sendMessage(jid, content, { messageId, fileSha256B64: pictureSha256 }).then(async sent => {
+    const sending = socket.sendMessage(jid, content, { messageId, fileSha256B64 }).then(async sent => {
       order.hasLeft = true
       await waitForAnswer(order, socket.ended, ANSWER_WAIT_MS)
       return order.answer?.refusal ? undefined : (sent?.message ?? undefined)
@@ -79,8 +79,8 @@ export const makeInvitations = ({
     const engine = await loadZodadez()
     const jid = phoneToJid(phone, engine)
     const key = sha256(JSON.stringify([jid, fields]))
-    const due = repliesDue.get(ensureOpen(socket)) ?? openQueue(socket)
-    const invitation = { jid, content, pictureSha256: fields.pictureSha256 }
+    const due = repliesDue.get(ensureOpen(socket)) ?? trackReplies(socket)
+    const invitation = { jid, content, fileSha256B64: fields.fileSha256B64 }
     const reply = due.get(key) ?? sendOnce(engine, socket, invitation, key).finally(() => due.delete(key))
     due.set(key, reply)
     return reply
@@ -88,8 +88,6 @@ export const makeInvitations = ({
 
   const sendOnce = (engine: Engine, socket: Socket, invitation: Invitation, key: string): Promise<Sent> =>
     unanswered.runExclusive(async () => {
-      // The account may have been wiped while this send was queued, and the next account must not inherit the order
-      ensureOpen(socket)
       const order = orders.begin(key, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
       try {
@@ -119,9 +117,9 @@ export const makeInvitations = ({
     async sendImage(payload?: Payload) {
       const socket = ensureConnected()
       const { phone, text: caption } = required(payload)
-      const { bytes: image, mimetype, sha256: pictureSha256 } = chooseImage(required(payload))
+      const { bytes: image, mimetype, fileSha256B64 } = chooseImage(required(payload))
       const content = { image, caption: caption as string | undefined, mimetype }
-      return send(socket, phone, content, { kind: 'image', caption: caption || '', pictureSha256 })
+      return send(socket, phone, content, { kind: 'image', caption: caption || '', fileSha256B64 })
     },
 
     async setImage(payload: Payload = {}) {
@@ -184,5 +182,5 @@ const decodeImage = ({ imageBase64, mimeType }: Payload) => {
   const base64 = String(imageBase64).replace(/^data:[^,]*,/, '')
   const bytes = Buffer.from(NOT_BASE64.test(base64) ? '' : base64, 'base64')
   if (!bytes.length) throw new Error(NO_IMAGE)
-  return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, sha256: sha256(bytes) }
+  return { bytes, mimetype: (mimeType as string) || DEFAULT_IMAGE_TYPE, fileSha256B64: sha256(bytes) }
 }

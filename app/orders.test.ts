@@ -3,17 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { expect, it, vi } from 'vitest'
 import { type Order, waitForAnswer } from './orders'
 import type { ScriptedSocket } from './test-engine'
-import {
-  advanceTime,
-  connected,
-  currentSocket,
-  OK,
-  ORDER,
-  QUEUE_LISTENER,
-  SEND_FAILURES,
-  settle,
-  unanswered,
-} from './test-runtime'
+import { advanceTime, connected, currentSocket, OK, ORDER, SEND_FAILURES, settle, unanswered } from './test-runtime'
 
 /** The reply to an order that was sent as an invitation of its own, not as the first one again. */
 const NEW = { ok: true, messageId: expect.not.stringMatching(/^ID1$/) }
@@ -211,7 +201,7 @@ it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
     socket.answers.sendMessage = id => send(socket, id as string)
     for (let guest = 0; guest < 2100; guest++) command('sendText', { phone: guest, text: 'ho' })
     await settle()
-    expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort')]).toEqual([0, [QUEUE_LISTENER]])
+    expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort').length]).toEqual([0, 1])
     expect(await keptFor('ID1')).toEqual({ text: 'hi' })
     socket.answers = {}
     expect(await ask('sendText', ORDER)).toEqual(OK)

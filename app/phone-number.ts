@@ -5,10 +5,10 @@
 const SEPARATORS = /\(0\)|[\s'\-()[\]\u00ad\u05be\u061c\u200b-\u2015\u202a-\u202e\u2060-\u2069\u2212]/g
 
 /**
- * The slash behind a German, Austrian or Belgian area code. With fewer than six digits behind it, it may give a second
- * extension ("…67/8"): joined, that would be a stranger's number.
+ * A slash with six or more digits behind it only groups them, as after a German area code. Any other stays, so that
+ * "…67/8", a number with a second extension, does not become a stranger's.
  */
-const AREA_CODE_SLASH = /\/(?=(?:[./]?\d){6})/g
+const GROUPING_SLASH = /\/(?=(?:[./]?\d){6})/g
 
 /**
  * Dots, and the decimals ".0" or ".00" that a spreadsheet's number format adds: read as digits, they would make it a
@@ -23,6 +23,6 @@ const DOTS = /(?<=^\+?\d+)\.00?$|\./g
 export const normalizePhoneNumber = (phone: unknown): string =>
   String(phone)
     .replace(SEPARATORS, '')
-    .replace(AREA_CODE_SLASH, '')
+    .replace(GROUPING_SLASH, '')
     .replace(DOTS, '')
     .replace(/^(\+|00)/, '')

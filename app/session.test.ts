@@ -245,7 +245,7 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
 
-  it('a reconnected socket shares the uploads of the old one, and its row locks, so that their writes do not overlap', async () => {
+  it('a reconnected socket uses the upload cache and the row locks of the old one', async () => {
     write(auth, PAIRED)
     boot()
     await settle()

@@ -270,7 +270,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
-    const isRefusal = session.awaitsLogin && code !== engine.DisconnectReason.timedOut && !isOwnObjection(code, error)
+    const isRefusal =
+      session.awaitsLogin && code !== engine.DisconnectReason.timedOut && !hasRejectedHandshake(code, error)
     refusals = isRefusal ? refusals + 1 : 0
     currentStatus = 'disconnected'
     update('disconnected', reason)
@@ -341,10 +342,11 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 /**
- * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. The
- * service may refuse a login with the same code, but its errors carry `data`.
+ * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. Such
+ * an error has the code 400, or none if the decryption failed. The service may refuse a login with 400 too, but its
+ * error carries `data`.
  */
-const isOwnObjection = (code: number | undefined, error: (Error & { data?: unknown }) | undefined): boolean =>
+const hasRejectedHandshake = (code: number | undefined, error: (Error & { data?: unknown }) | undefined): boolean =>
   (code === undefined || code === 400) && !error?.data
 
 export type Session = ReturnType<typeof makeSession>

@@ -22,7 +22,7 @@ export class ScriptedSocket {
     readonly config: {
       auth: { creds: Record<string, unknown>; keys: { place?: string; set(data: object): Promise<void> } }
       getMessage(key: { id: string; remoteJid: string }, asker: string[]): Promise<unknown>
-      mediaCache: object
+      mediaCache: unknown
     },
   ) {
     this.authState = config.auth
@@ -71,7 +71,7 @@ export class ScriptedSocket {
     this.user = { id }
     this.update({ connection: 'open' })
   }
-  /** Errors of the service carry `data`. */
+  /** `data` is set when the service has refused with a stanza. */
   close(code?: number, message = 'gone', data?: object) {
     this.#abort()
     this.update({ connection: 'close', lastDisconnect: { error: Object.assign(new Error(message), { code, data }) } })

@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, vi } from 'vitest'
+import { afterEach, beforeEach, vi } from 'vitest'
 import type { Engine } from './engine'
 import { startRuntime } from './main'
 import { scriptedChannel, scriptedEngine } from './test-engine'
@@ -109,5 +109,3 @@ export const NOT_CONNECTED = { ok: false, error: 'WhatsApp לא מחובר' }
 export const NOT_CONFIRMED = { ok: false, error: 'the service did not confirm the message' }
 /** A `sendMessage` whose stanza gets no ack. */
 export const unanswered = () => {}
-/** The one listener that a session keeps on `ended`, for its queued invitations. */
-export const QUEUE_LISTENER = expect.any(Function)

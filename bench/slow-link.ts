@@ -2,8 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Payload } from '../dev/runtime-process'
-import { startRuntimeProcess } from '../dev/runtime-process'
+import { type Payload, startRuntimeProcess } from '../dev/runtime-process'
 import { startService } from '../dev/service'
 import { makeSlowLink } from '../dev/slow-link'
 import { makePicture } from './invitations'
@@ -27,17 +26,17 @@ export default async function measureSlowLink(): Promise<Measurement[]> {
     const phones = Array.from({ length: 2 * GUESTS }, (_, at) => `${972500000000 + at}`)
     for (const phone of phones) service.addAccount({ phone })
 
-    const invite = async (to: string[], command: string, payload: Payload) => {
+    const timeInvitations = async (to: string[], command: string, payload: Payload) => {
       const start = performance.now()
       const replies = await Promise.all(to.map(phone => runtime.ask(command, { phone, text: 'Come!', ...payload })))
       const failed = replies.find(({ ok }) => !ok)
       if (failed) throw new Error(`an invitation was not sent: ${failed.error}`)
       return performance.now() - start
     }
-    const texts = await invite(phones.slice(GUESTS), 'sendText', {})
+    const textMs = await timeInvitations(phones.slice(GUESTS), 'sendText', {})
     await runtime.ask('setImage', { imageBase64: makePicture().toString('base64'), mimeType: 'image/png' })
-    const pictures = await invite(phones.slice(0, GUESTS), 'sendImage', { useCachedImage: true })
-    return [{ name: `one picture for ${GUESTS} guests, beside a text`, value: pictures / texts, limit: 3 }]
+    const pictureMs = await timeInvitations(phones.slice(0, GUESTS), 'sendImage', { useCachedImage: true })
+    return [{ name: 'invitation by shared picture, beside text', value: pictureMs / textMs, limit: 3 }]
   } finally {
     await runtime.kill()
     link.stop()

@@ -10,25 +10,31 @@ export function makeSlowLink({ bytesPerMs, latencyMs }: { bytesPerMs: number; la
   const servers: { close(): void }[] = []
   const connections = new Set<Socket>()
 
-  /** Waits while the link carries this many bytes, after those that are queued already. */
-  function makeDirection(): (bytes: number) => Promise<void> {
+  /** Returns a function that waits until the link has carried this many bytes, after those that are queued already. */
+  function makeThrottle(): (bytes: number) => Promise<void> {
     let freeAt = 0
     return async bytes => {
       freeAt = Math.max(freeAt, performance.now()) + bytes / bytesPerMs
       await sleep(freeAt - performance.now())
     }
   }
-  const [up, down] = [makeDirection(), makeDirection()]
+  const [throttleUp, throttleDown] = [makeThrottle(), makeThrottle()]
 
-  async function carry(from: Socket, to: Socket, turn: (bytes: number) => Promise<void>): Promise<void> {
-    for await (const chunk of from) {
-      for (let start = 0; start < chunk.length; start += TURN_BYTES) {
-        const piece = chunk.subarray(start, start + TURN_BYTES)
-        await turn(piece.length)
-        setTimeout(() => to.write(piece), latencyMs)
+  async function carry(from: Socket, to: Socket, throttle: (bytes: number) => Promise<void>): Promise<void> {
+    connections.add(from)
+    from.on('error', () => {}).on('close', () => connections.delete(from))
+    try {
+      for await (const chunk of from) {
+        for (let start = 0; start < chunk.length; start += TURN_BYTES) {
+          const piece = chunk.subarray(start, start + TURN_BYTES)
+          await throttle(piece.length)
+          setTimeout(() => to.write(piece), latencyMs)
+        }
       }
+      setTimeout(() => to.end(), latencyMs)
+    } catch {
+      to.destroy()
     }
-    setTimeout(() => to.end(), latencyMs)
   }
 
   return {
@@ -37,23 +43,16 @@ export function makeSlowLink({ bytesPerMs, latencyMs }: { bytesPerMs: number; la
       const { hostname, port } = new URL(`tcp://${host}`)
       const server = createServer(near => {
         const far = connect(Number(port), hostname)
-        for (const [from, to, turn] of [[near, far, up] as const, [far, near, down] as const]) {
-          connections.add(from)
-          from.on('error', () => {}).on('close', () => connections.delete(from) && to.destroy())
-          carry(from, to, turn).catch(() => to.destroy())
-        }
+        void carry(near, far, throttleUp)
+        void carry(far, near, throttleDown)
       })
       server.listen(0, '127.0.0.1')
       await once(server, 'listening')
       servers.push(server)
       return `127.0.0.1:${(server.address() as AddressInfo).port}`
     },
-    /** Breaks all connections, as in a tunnel. */
-    cut(): void {
-      for (const connection of connections) connection.destroy()
-    },
     stop(): void {
-      this.cut()
+      for (const connection of connections) connection.destroy()
       for (const server of servers) server.close()
     },
   }

@@ -80,7 +80,7 @@ export interface SocketConfig {
   msgRetryCounterCache?: CacheStore
   callOfferCache?: CacheStore
   userDevicesCache?: CacheStore
-  mediaCache?: CacheStore
+  mediaCache?: Pick<CacheStore, 'get' | 'set'>
   placeholderResendCache?: CacheStore
 }
 

@@ -169,7 +169,10 @@ export interface MediaGenerationOptions {
   /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
-  /** Caches the uploads of media that was passed by URL, or as bytes: but not a video's, and not for newsletters. */
+  /**
+   * Caches the uploads of media that was passed by URL. Media passed as bytes is cached too, except videos and media for
+   * newsletters.
+   */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
   /** The SHA-256 of media that is passed as bytes, by which `mediaCache` knows it. If omitted, it is computed. */
   fileSha256B64?: string

@@ -108,7 +108,7 @@ it('caches an uploaded file without its caption, separately for encrypted and un
   expect(upload).toHaveBeenCalledTimes(3)
 })
 
-it('uploads bytes once for guests who are invited together, each with a caption of their own, and after that', async () => {
+it('a picture given as bytes is uploaded once for 20 simultaneous messages, with their own captions, and a later one', async () => {
   const image = await makePicture(0x777777ff)
   const mediaCache = makeTimedCache({ seconds: 60 })
   const send = async (told: AnyMessageContent, fileSha256B64?: string) =>
@@ -123,13 +123,19 @@ it('uploads bytes once for guests who are invited together, each with a caption 
   expect([messages[0]?.width, next.width, next.caption, next.mimetype]).toEqual([5, 640, undefined, 'image/png'])
   expect(next.jpegThumbnail?.length).toBeGreaterThan(0)
   for (const message of [messages.at(-1), next]) expect(await open(message)).toEqual(image)
-
-  const other = await makePicture(0x888888ff)
-  image.fill(0).set(other.subarray(0, image.length))
-  expect(await open(await send({}))).toEqual(image)
 })
 
-it('uploads for the next guest when the shared upload fails', async () => {
+it('a picture that the caller writes into the buffer of the last one is uploaded anew', async () => {
+  const image = await makePicture(0x888888ff)
+  const mediaCache = makeTimedCache({ seconds: 60 })
+  for (let picture = 0; picture < 2; picture++) {
+    image[image.length - 1] = picture
+    const { imageMessage } = await prepareWAMessageMedia({ image }, { upload, mediaCache })
+    expect(await open(imageMessage)).toEqual(image)
+  }
+})
+
+it('when a shared upload fails, one of the waiting messages uploads the picture for the others', async () => {
   const image = await makePicture(0x999999ff)
   upload.mockClear()
   upload.mockRejectedValueOnce(new Error('the link broke'))

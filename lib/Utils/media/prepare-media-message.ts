@@ -77,7 +77,7 @@ export async function prepareWAMessageMedia(
     // Opened first, which refuses a stream that another send is reading
     if (signal?.aborted && 'stream' in media) (await getStream(media)).stream.destroy()
     signal?.throwIfAborted()
-    return uploadWithCache(media, kind, own, { ...options, upload })
+    return uploadUrlOnce(media, kind, own, { ...options, upload })
   })
   const isForNewsletter = isJidNewsletter(options.jid)
   const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
@@ -99,45 +99,47 @@ const mergeFields = ({ width, height, ...detected }: FileDescription, callerFiel
   ...(!callerFields.width && width && { width, height }),
 })
 
-/**
- * Media given by URL is uploaded once, for as long as it stays in `mediaCache`, which holds only what describes the
- * file.
- */
-async function uploadWithCache(
+/** With a `mediaCache`, media given by URL is uploaded once. What describes the file is cached too. */
+async function uploadUrlOnce(
   media: WAMediaUpload,
   kind: Kind,
   own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
-  const { mediaCache, jid, logger } = options
-  const upload = isJidNewsletter(jid) ? uploadUnencrypted : uploadEncrypted
+  const upload = isJidNewsletter(options.jid) ? uploadUnencrypted : uploadEncrypted
   const url = 'url' in media && String(media.url)
-  if (!url || !mediaCache) return upload(media, kind, own, options)
+  if (!url || !options.mediaCache) return upload(media, kind, own, options)
 
-  const key = cacheKey(kind, url, options)
-  const known = await readCache(mediaCache, key, kind)
+  const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
+  return reuseOrUpload(options.mediaCache, url, kind, options, async () => {
+    const file = await upload(media, kind, own, options)
+    return mergeFields(file, callerFields) as FileDescription
+  })
+}
+
+/** The cache key includes how the file was encrypted: the same source may be sent in several ways. */
+async function reuseOrUpload(
+  mediaCache: MediaCache,
+  source: string,
+  kind: Kind,
+  { jid, mediaTypeOverride, logger }: MediaGenerationOptions,
+  upload: () => Promise<FileDescription>,
+): Promise<FileDescription> {
+  const variant = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
+  const cacheableKey = [kind, variant, source].filter(Boolean).join(':')
+  const known = await mediaCache.get<Uint8Array>(cacheableKey)
   if (known) {
     logger?.debug('got media cache hit')
-    return known
+    return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
   }
-  const file = await upload(media, kind, own, options)
-  const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
-  await writeCache(mediaCache, key, kind, mergeFields(file, callerFields))
+  const file = await upload()
+  await mediaCache.set(
+    cacheableKey,
+    proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish(),
+  )
   logger?.debug('set cache')
   return file
 }
-
-/** Includes how the file was encrypted: the same source may be sent in several ways. */
-const cacheKey = (kind: Kind, source: string, { jid, mediaTypeOverride }: MediaGenerationOptions): string =>
-  [kind, isJidNewsletter(jid) ? 'plain' : mediaTypeOverride, source].filter(Boolean).join(':')
-
-async function readCache(cache: MediaCache, key: string, kind: Kind): Promise<FileDescription | undefined> {
-  const known = await cache.get<Uint8Array>(key)
-  return known && ((proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription)
-}
-
-const writeCache = async (cache: MediaCache, key: string, kind: Kind, file: object): Promise<void> =>
-  void (await cache.set(key, proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish()))
 
 async function uploadUnencrypted(
   media: WAMediaUpload,
@@ -177,7 +179,7 @@ async function uploadEncrypted(
   // Bytes can be inspected in memory; only a video needs a file, for ffmpeg
   const bytes = media instanceof Uint8Array && kind !== 'video' ? media : undefined
   const saveOriginalFileIfRequired = !bytes && Object.values(wanted).includes(true)
-  const describe = (source: Uint8Array | string, { fileSha256 }: FileDescription) => {
+  const describeFileOnce = (source: Uint8Array | string, { fileSha256 }: FileDescription) => {
     const id = [kind, ...Object.values(wanted), fileSha256 && toBase64(fileSha256)].join()
     const description = fileDescriptions.get(id) ?? describeFile(source, kind, { id, wanted, logger })
     fileDescriptions.set(id, description)
@@ -190,7 +192,7 @@ async function uploadEncrypted(
     const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
     const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
     temporaryFiles = [encFilePath, ...(originalFilePath ? [originalFilePath] : [])]
-    extras = describe(bytes ?? originalFilePath ?? '', file)
+    extras = describeFileOnce(bytes ?? originalFilePath ?? '', file)
     const fileEncSha256B64 = toBase64(fileEncSha256)
     const { mediaUrl: url, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
     logger?.debug({ mediaType: kind }, 'uploaded media')
@@ -198,9 +200,9 @@ async function uploadEncrypted(
     return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
   }
   try {
-    const file = await (bytes ? uploadOnce(bytes, kind, options, encryptAndUpload) : encryptAndUpload())
-    // A shared upload has described no file for this message
-    extras ??= describe(bytes ?? '', file)
+    const file = await (bytes ? uploadBytesOnce(bytes, kind, options, encryptAndUpload) : encryptAndUpload())
+    // Not started yet if the upload was reused
+    extras ??= describeFileOnce(bytes ?? '', file)
     return { ...(await extras), ...file }
   } finally {
     // `describeFile` may still be reading the plaintext copy
@@ -209,34 +211,24 @@ async function uploadEncrypted(
   }
 }
 
-const uploadsUnderWay = new WeakMap<MediaCache, ReturnType<typeof makeKeyedMutex>>()
+const uploadLocks = new WeakMap<MediaCache, ReturnType<typeof makeKeyedMutex>>()
 
 /**
- * With a `mediaCache`, the same bytes are uploaded once. Only what describes the upload is shared. Messages that are
- * sent meanwhile wait for it; if it fails, the next of them uploads.
+ * With a `mediaCache`, the same bytes are uploaded once. It holds only the upload's URL, key and hashes: all else is set
+ * for each message. Messages that are sent meanwhile wait for the upload; if it fails, the next of them uploads.
  */
-async function uploadOnce(
+async function uploadBytesOnce(
   bytes: Uint8Array,
   kind: Kind,
   options: MediaGenerationOptions,
   upload: () => Promise<FileDescription>,
 ): Promise<FileDescription> {
-  const { mediaCache, fileSha256B64, logger } = options
+  const { mediaCache } = options
   if (!mediaCache) return upload()
-  const underWay = uploadsUnderWay.get(mediaCache) ?? makeKeyedMutex()
-  uploadsUnderWay.set(mediaCache, underWay)
-  const key = cacheKey(kind, fileSha256B64 ?? toBase64(sha256(bytes)), options)
-  return underWay.mutex(key, async () => {
-    const known = await readCache(mediaCache, key, kind)
-    if (known) {
-      logger?.debug('got media cache hit')
-      return known
-    }
-    options.options?.signal?.throwIfAborted()
-    const file = await upload()
-    await writeCache(mediaCache, key, kind, file)
-    return file
-  })
+  const lock = uploadLocks.get(mediaCache) ?? makeKeyedMutex()
+  uploadLocks.set(mediaCache, lock)
+  const source = options.fileSha256B64 ?? toBase64(sha256(bytes))
+  return lock.mutex(source, () => reuseOrUpload(mediaCache, source, kind, options, upload))
 }
 
 /**
