@@ -52,8 +52,16 @@ export type MediaUploadFunction = (
     timeoutMs?: number
     /** When the file was ordered, by `performance.now()`, if it has waited in a queue of the caller's. */
     orderedAt?: number
+    /** The caller has queued the file on the `Uplink` itself. */
+    hasTurn?: boolean
   },
 ) => Promise<MediaUploadResult>
+
+/** The queue of a socket's uploads. */
+export interface Uplink {
+  /** Runs an upload when the link has room for one of this size. */
+  run<T>(size: number, upload: () => Promise<T>): Promise<T>
+}
 
 /** A link preview. */
 export interface UrlInfo {
@@ -169,12 +177,13 @@ export interface MediaGenerationOptions {
   /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
+  uplink?: Uplink
   /**
-   * Caches the uploads of media that was passed by URL. Media passed as bytes is cached too, except videos and media for
-   * newsletters.
+   * Caches the uploads of media that was passed by URL. On an `uplink`, media passed as bytes is cached too, by its hash,
+   * except videos and media for newsletters. Entries must expire before the media hosts delete the files.
    */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
-  /** The SHA-256 of media that is passed as bytes, by which `mediaCache` knows it. If omitted, it is computed. */
+  /** The SHA-256 of media that is passed as bytes. With it, media in `mediaCache` is not even encrypted again. */
   fileSha256B64?: string
   /** Encrypts the file as a different media type than it is sent as. */
   mediaTypeOverride?: MediaType

@@ -5,6 +5,7 @@ import { makeTimedCache } from '../../Utils/common/timed-cache'
 import { abortOnEnd } from '../../Utils/media/http-download'
 import { makeMediaConnection } from '../../Utils/media/media-connection'
 import { getWAUploadToServer } from '../../Utils/media/media-upload'
+import { makeUplink } from '../../Utils/media/uplink'
 import { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
 import { extendLayer } from '../layer'
 import { membersOf } from '../members'
@@ -32,6 +33,7 @@ export function makeMessagesSocket(given: SocketConfig) {
     query: request => queryAnswered(inner, request),
     logger,
   })
+  const uplink = makeUplink()
   const sending: SendingState = {
     inner,
     config,
@@ -40,7 +42,8 @@ export function makeMessagesSocket(given: SocketConfig) {
     messageRetryManager: enableRecentMessageCache ? new MessageRetryManager(logger, maxMsgRetryCount) : null,
     issuing: new Set(),
     getMediaHost,
-    waUploadToServer: getWAUploadToServer(config, refreshMediaConn),
+    uplink,
+    waUploadToServer: getWAUploadToServer(config, refreshMediaConn, uplink),
   }
   const { userDevicesCache, devicesMutex, messageRetryManager, waUploadToServer } = sending
   inner.registerSocketEndHandler(() => {

@@ -23,6 +23,7 @@ import { downloadContentFromMessage } from './media-download'
 import { toBuffer } from './media-source'
 import { prepareWAMessageMedia } from './prepare-media-message'
 import { withClaimedSize } from './test-pictures'
+import { makeUplink } from './uplink'
 
 const service = await startService()
 afterAll(() => service.stop())
@@ -110,9 +111,9 @@ it('caches an uploaded file without its caption, separately for encrypted and un
 
 it('a picture given as bytes is uploaded once for 20 simultaneous messages, with their own captions, and a later one', async () => {
   const image = await makePicture(0x777777ff)
-  const mediaCache = makeTimedCache({ seconds: 60 })
+  const shared = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const send = async (told: AnyMessageContent, fileSha256B64?: string) =>
-    (await prepareWAMessageMedia({ image, ...told }, { upload, mediaCache, fileSha256B64 })).imageMessage!
+    (await prepareWAMessageMedia({ image, ...told }, { ...shared, fileSha256B64 })).imageMessage!
   upload.mockClear()
 
   const captions = Array.from({ length: 20 }, (_, guest) => `Dear guest ${guest}`)
@@ -125,25 +126,52 @@ it('a picture given as bytes is uploaded once for 20 simultaneous messages, with
   for (const message of [messages.at(-1), next]) expect(await open(message)).toEqual(image)
 })
 
-it('a picture that the caller writes into the buffer of the last one is uploaded anew', async () => {
-  const image = await makePicture(0x888888ff)
-  const mediaCache = makeTimedCache({ seconds: 60 })
-  for (let picture = 0; picture < 2; picture++) {
-    image[image.length - 1] = picture
-    const { imageMessage } = await prepareWAMessageMedia({ image }, { upload, mediaCache })
-    expect(await open(imageMessage)).toEqual(image)
-  }
-})
-
 it('when a shared upload fails, one of the waiting messages uploads the picture for the others', async () => {
   const image = await makePicture(0x999999ff)
   upload.mockClear()
   upload.mockRejectedValueOnce(new Error('the link broke'))
-  const options = { upload, mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const guests = Array.from({ length: 20 }, () => prepareWAMessageMedia({ image }, options))
   const outcomes = await Promise.allSettled(guests)
-  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', ...Array(19).fill('fulfilled')])
+  expect(outcomes.filter(({ status }) => status === 'rejected')).toHaveLength(1)
   expect(upload).toHaveBeenCalledTimes(2)
+})
+
+it('a stuck upload of a shared picture holds up only its own message while the link has room for others', async () => {
+  const image = await makePicture(0xbbbbbbff)
+  const uplink = { run: <T>(_: number, send: () => Promise<T>) => send() }
+  const options = { upload, uplink, mediaCache: makeTimedCache({ seconds: 60 }) }
+  let release = () => {}
+  upload.mockImplementationOnce(() => new Promise(resolve => (release = () => resolve({}))))
+  const stuck = prepareWAMessageMedia({ image }, options)
+  expect(await open((await prepareWAMessageMedia({ image }, options)).imageMessage)).toEqual(image)
+  release()
+  await stuck
+})
+
+it.each<[string, () => Promise<undefined>]>([
+  ['fails', () => Promise.reject(new Error('the cache is down'))],
+  ['never answers', () => new Promise(() => {})],
+])('sends a picture given as bytes while the media cache %s', async (_, access) => {
+  const image = await makePicture(0xaaaaaaff)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const mediaCache = { get: vi.fn(access), set: vi.fn(access) }
+  const sending = prepareWAMessageMedia({ image, jpegThumbnail: null }, { upload, uplink: makeUplink(), mediaCache })
+  for (const used of [mediaCache.get, mediaCache.set]) {
+    await vi.waitFor(() => expect(used).toHaveBeenCalled())
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect(await open((await sending).imageMessage)).toEqual(image)
+})
+
+it('a picture that the caller writes into the buffer of the last one is uploaded anew', async () => {
+  const image = await makePicture(0x888888ff)
+  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  for (let picture = 0; picture < 2; picture++) {
+    image[image.length - 1] = picture
+    const { imageMessage } = await prepareWAMessageMedia({ image }, options)
+    expect(await open(imageMessage)).toEqual(image)
+  }
 })
 
 it('limits how many messages are prepared concurrently, and scales a shared picture once', async () => {
@@ -173,7 +201,7 @@ it.each<[string, number, (worker: Worker) => unknown]>([
   ['fails', 0x333333ff, worker => worker.emit('error', new Error('EAGAIN'))],
 ])('makes the thumbnail for the next guest after a worker that %s', async (_, color, disturb) => {
   const image = await makePicture(color)
-  const options = { upload, mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const send = async () => (await prepareWAMessageMedia({ image }, options)).imageMessage?.jpegThumbnail
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   void once(process, 'worker').then(([worker]) => disturb(worker))

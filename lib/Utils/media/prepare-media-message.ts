@@ -13,11 +13,10 @@ import type {
 import { StatusError, statusCodeOf } from '../../Types/status-error'
 import { isJidNewsletter } from '../../WABinary/jid-utils'
 import { toBase64 } from '../common/base64'
-import { sha256 } from '../common/crypto'
 import { trimUndefined } from '../common/generics'
-import { makeKeyedMutex } from '../common/make-mutex'
 import { unixTimestampSeconds } from '../common/numbers'
 import { getAudioDuration, getAudioWaveform } from './audio-metadata'
+import { cachedUploads, type FileDescription, KINDS, type Kind, withoutFailures } from './cached-uploads'
 import { assertColor } from './colors'
 import { encryptedStream, getRawMediaUploadData } from './media-encryption'
 import { getStream, ignoreErrorEvent } from './media-source'
@@ -25,17 +24,8 @@ import { readPictureHeader } from './picture-header'
 import { removeFiles } from './temporary-files'
 import { generateThumbnail, readAll } from './thumbnails'
 
-type MediaCache = NonNullable<MediaGenerationOptions['mediaCache']>
-
-/** If a content has several of these, the last one wins. */
-const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
-type Kind = (typeof KINDS)[number]
-
 /** The content's fields other than the media itself. */
 type CallerFields = Omit<AnyMessageContent, Kind>
-
-/** The message fields that describe an uploaded file, whoever sends it. */
-type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
 
 /** The caller's fields that describe the file, and are cached with it. All others belong to one message. */
 const FILE_FIELDS = [
@@ -77,7 +67,7 @@ export async function prepareWAMessageMedia(
     // Opened first, which refuses a stream that another send is reading
     if (signal?.aborted && 'stream' in media) (await getStream(media)).stream.destroy()
     signal?.throwIfAborted()
-    return uploadUrlOnce(media, kind, own, { ...options, upload })
+    return uploadFile(media, kind, own, { ...options, upload })
   })
   const isForNewsletter = isJidNewsletter(options.jid)
   const background = !isForNewsletter && kind === 'audio' && own.ptt && options.backgroundColor
@@ -100,7 +90,7 @@ const mergeFields = ({ width, height, ...detected }: FileDescription, callerFiel
 })
 
 /** With a `mediaCache`, media given by URL is uploaded once. What describes the file is cached too. */
-async function uploadUrlOnce(
+async function uploadFile(
   media: WAMediaUpload,
   kind: Kind,
   own: CallerFields,
@@ -111,34 +101,10 @@ async function uploadUrlOnce(
   if (!url || !options.mediaCache) return upload(media, kind, own, options)
 
   const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
-  return reuseOrUpload(options.mediaCache, url, kind, options, async () => {
+  return cachedUploads(options.mediaCache, kind, options).findOrAdd(url, async () => {
     const file = await upload(media, kind, own, options)
     return mergeFields(file, callerFields) as FileDescription
   })
-}
-
-/** The cache key includes how the file was encrypted: the same source may be sent in several ways. */
-async function reuseOrUpload(
-  mediaCache: MediaCache,
-  source: string,
-  kind: Kind,
-  { jid, mediaTypeOverride, logger }: MediaGenerationOptions,
-  upload: () => Promise<FileDescription>,
-): Promise<FileDescription> {
-  const variant = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
-  const cacheableKey = [kind, variant, source].filter(Boolean).join(':')
-  const known = await mediaCache.get<Uint8Array>(cacheableKey)
-  if (known) {
-    logger?.debug('got media cache hit')
-    return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
-  }
-  const file = await upload()
-  await mediaCache.set(
-    cacheableKey,
-    proto.Message.encode(proto.Message.fromObject({ [`${kind}Message`]: file })).finish(),
-  )
-  logger?.debug('set cache')
-  return file
 }
 
 async function uploadUnencrypted(
@@ -170,7 +136,8 @@ async function uploadEncrypted(
   own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
-  const { upload, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs, logger, options: opts } = options
+  const { upload, uplink, mediaCache, fileSha256B64, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs } = options
+  const { logger, options: opts } = options
   const wanted: Record<Extra, boolean> = {
     thumbnail: (kind === 'image' || kind === 'video') && own.jpegThumbnail === undefined,
     duration: kind === 'audio' && own.seconds === undefined,
@@ -185,50 +152,33 @@ async function uploadEncrypted(
     fileDescriptions.set(id, description)
     return description
   }
-  let extras: Promise<FileDescription> | undefined
-  let temporaryFiles: string[] = []
+  const uploads = bytes && uplink && mediaCache && cachedUploads(withoutFailures(mediaCache), kind, options)
+  const known = uploads && fileSha256B64 && (await uploads.find(fileSha256B64))
+  if (known) return { ...(await describeFileOnce(bytes, known)), ...known }
 
-  const encryptAndUpload = async (): Promise<FileDescription> => {
-    const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
-    const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
-    temporaryFiles = [encFilePath, ...(originalFilePath ? [originalFilePath] : [])]
-    extras = describeFileOnce(bytes ?? originalFilePath ?? '', file)
-    const fileEncSha256B64 = toBase64(fileEncSha256)
-    const { mediaUrl: url, directPath } = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs })
+  const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
+  const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
+  const extras = describeFileOnce(bytes ?? originalFilePath ?? '', file)
+  const send = async (hasTurn?: boolean): Promise<FileDescription> => {
+    const request = { fileEncSha256B64: toBase64(fileEncSha256), mediaType: kind, timeoutMs, hasTurn }
+    const { mediaUrl: url, directPath } = await upload(encFilePath, request)
     logger?.debug({ mediaType: kind }, 'uploaded media')
     const mediaKeyTimestamp = unixTimestampSeconds()
     return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
   }
+  const sendInTurn = async (): Promise<FileDescription> => {
+    if (!uploads) return send()
+    // Another message may upload the same bytes while this one waits for its turn
+    return uplink.run(fileLength, () => uploads.findOrAdd(toBase64(fileSha256), () => send(true)))
+  }
   try {
-    const file = await (bytes ? uploadBytesOnce(bytes, kind, options, encryptAndUpload) : encryptAndUpload())
-    // Not started yet if the upload was reused
-    extras ??= describeFileOnce(bytes ?? '', file)
-    return { ...(await extras), ...file }
+    const uploaded = await sendInTurn()
+    return { ...(await extras), ...uploaded }
   } finally {
     // `describeFile` may still be reading the plaintext copy
     await extras
-    await tryRemoveFiles(temporaryFiles, logger)
+    await tryRemoveFiles([encFilePath, ...(originalFilePath ? [originalFilePath] : [])], logger)
   }
-}
-
-const uploadLocks = new WeakMap<MediaCache, ReturnType<typeof makeKeyedMutex>>()
-
-/**
- * With a `mediaCache`, the same bytes are uploaded once. It holds only the upload's URL, key and hashes: all else is set
- * for each message. Messages that are sent meanwhile wait for the upload; if it fails, the next of them uploads.
- */
-async function uploadBytesOnce(
-  bytes: Uint8Array,
-  kind: Kind,
-  options: MediaGenerationOptions,
-  upload: () => Promise<FileDescription>,
-): Promise<FileDescription> {
-  const { mediaCache } = options
-  if (!mediaCache) return upload()
-  const lock = uploadLocks.get(mediaCache) ?? makeKeyedMutex()
-  uploadLocks.set(mediaCache, lock)
-  const source = options.fileSha256B64 ?? toBase64(sha256(bytes))
-  return lock.mutex(source, () => reuseOrUpload(mediaCache, source, kind, options, upload))
 }
 
 /**
