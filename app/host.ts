@@ -10,7 +10,10 @@ const SAME_ERROR_INTERVAL_MS = 1000
 
 /** Reports uncaught exceptions and unhandled rejections as "log" events, so that they never end the process. */
 export const installCrashGuards = (channel: Channel): void => {
-  /** The errors of the last second. When the app has ended, writes fail outside `send`: each report causes the next. */
+  /**
+   * The errors of the last second. When the app has ended, a write fails only after `send` has returned. That is an
+   * uncaught exception too, and reporting it would cause the next.
+   */
   const recent = new Set<string>()
   const report = (msg: string, failure: unknown) => {
     const extra = stackOf(failure) ?? failureText(failure)

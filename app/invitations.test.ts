@@ -119,6 +119,7 @@ it.each<[string, (socket: ScriptedSocket) => unknown, object]>([
   await end(socket)
   await settle()
   expect(last('send-result')).toEqual(reply)
+  // The session's own listener stays
   expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort').length]).toEqual([0, 1])
 })
 
@@ -143,6 +144,7 @@ it('queued invitations fail with "not connected" as soon as the socket ends, whi
   for (let guest = 0; guest < 30; guest++) command('sendText', { phone: guest, text: 'hi', requestId: guest })
   await settle()
   const before = sent.length
+  // Not queued yet when the socket ends
   command('sendText', { phone: 30, text: 'hi', requestId: 30 })
   // The session learns of it only when the transport has closed
   socket.end()

@@ -49,8 +49,8 @@ export const makeInvitations = ({
   const ensureConnected = (): Socket => ensureOpen(session.connected)
 
   /**
-   * Begins a session's replies. Its queued orders fail as soon as the socket ends: the web application gives them again
-   * at the next "ready". If they failed after that, it would wait for another one, which may not come.
+   * Called at a session's first order. When the socket ends, its queued orders fail at once: the web application gives
+   * them again at the next "ready". If one failed only after that, it would wait for another "ready", which may not come.
    */
   const trackReplies = (socket: Socket) => {
     const due = new Map<string, Promise<Sent>>()

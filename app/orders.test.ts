@@ -201,6 +201,7 @@ it.each<[string, (socket: ScriptedSocket, id: string) => unknown]>([
     socket.answers.sendMessage = id => send(socket, id as string)
     for (let guest = 0; guest < 2100; guest++) command('sendText', { phone: guest, text: 'ho' })
     await settle()
+    // The session's own listener stays
     expect([vi.getTimerCount(), getEventListeners(socket.ended, 'abort').length]).toEqual([0, 1])
     expect(await keptFor('ID1')).toEqual({ text: 'hi' })
     socket.answers = {}

@@ -245,7 +245,7 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
 
-  it('a reconnected socket uses the upload cache and the row locks of the old one', async () => {
+  it("a reconnected socket shares the old one's upload cache, and its locks on the saved keys", async () => {
     write(auth, PAIRED)
     boot()
     await settle()

@@ -52,7 +52,7 @@ export type MediaUploadFunction = (
     timeoutMs?: number
     /** When the file was ordered, by `performance.now()`, if it has waited in a queue of the caller's. */
     orderedAt?: number
-    /** The caller has queued the file on the `Uplink` itself. */
+    /** The caller runs this upload inside `Uplink.run`, so it is not queued again. */
     hasTurn?: boolean
   },
 ) => Promise<MediaUploadResult>
@@ -179,8 +179,8 @@ export interface MediaGenerationOptions {
   logger?: Logger
   uplink?: Uplink
   /**
-   * Caches the uploads of media that was passed by URL. On an `uplink`, media passed as bytes is cached too, by its hash,
-   * except videos and media for newsletters. Entries must expire before the media hosts delete the files.
+   * Caches the uploads of media that was passed by URL. If `uplink` is given, media passed as bytes is cached too, by its
+   * hash, except videos and media for newsletters. Entries must expire before the media hosts delete the files.
    */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
   /** The SHA-256 of media that is passed as bytes. With it, media in `mediaCache` is not even encrypted again. */

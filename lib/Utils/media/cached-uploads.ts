@@ -7,7 +7,7 @@ import { promiseTimeout } from '../common/timing'
 export const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
 export type Kind = (typeof KINDS)[number]
 
-/** The message fields that describe an uploaded file, whoever sends it. */
+/** The message fields that depend on the file alone, and are the same in every message with it. */
 export type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
 
 type MediaCache = NonNullable<MediaGenerationOptions['mediaCache']>
@@ -42,12 +42,12 @@ export function cachedUploads(
   }
 }
 
-const CACHE_LIMIT_MS = 5000
+const CACHE_TIMEOUT_MS = 5000
 
-/** The same cache, but while it fails or hangs it just knows nothing. For media that can be sent without it. */
+/** The same cache, but while it fails or hangs it just knows nothing. For bytes, where it only saves an upload. */
 export function withoutFailures(cache: MediaCache): MediaCache {
   const attempt = <T>(access: () => T | Promise<T>) =>
-    promiseTimeout<T>(CACHE_LIMIT_MS, (resolve, reject) => {
+    promiseTimeout<T>(CACHE_TIMEOUT_MS, (resolve, reject) => {
       Promise.resolve(access()).then(resolve, reject)
     }).catch(() => undefined)
   return {

@@ -109,11 +109,11 @@ it('caches an uploaded file without its caption, separately for encrypted and un
   expect(upload).toHaveBeenCalledTimes(3)
 })
 
-it('a picture given as bytes is uploaded once for 20 simultaneous messages, with their own captions, and a later one', async () => {
+it('uploads a picture given as bytes once for 20 simultaneous messages and a later one, each with its own caption', async () => {
   const image = await makePicture(0x777777ff)
   const shared = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
-  const send = async (told: AnyMessageContent, fileSha256B64?: string) =>
-    (await prepareWAMessageMedia({ image, ...told }, { ...shared, fileSha256B64 })).imageMessage!
+  const send = async (fields: AnyMessageContent, fileSha256B64?: string) =>
+    (await prepareWAMessageMedia({ image, ...fields }, { ...shared, fileSha256B64 })).imageMessage!
   upload.mockClear()
 
   const captions = Array.from({ length: 20 }, (_, guest) => `Dear guest ${guest}`)
@@ -137,7 +137,7 @@ it('when a shared upload fails, one of the waiting messages uploads the picture 
   expect(upload).toHaveBeenCalledTimes(2)
 })
 
-it('a stuck upload of a shared picture holds up only its own message while the link has room for others', async () => {
+it('while the upload of a picture is stuck, the next message uploads it again if the link has room', async () => {
   const image = await makePicture(0xbbbbbbff)
   const uplink = { run: <T>(_: number, send: () => Promise<T>) => send() }
   const options = { upload, uplink, mediaCache: makeTimedCache({ seconds: 60 }) }

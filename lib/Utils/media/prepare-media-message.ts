@@ -89,7 +89,10 @@ const mergeFields = ({ width, height, ...detected }: FileDescription, callerFiel
   ...(!callerFields.width && width && { width, height }),
 })
 
-/** With a `mediaCache`, media given by URL is uploaded once. What describes the file is cached too. */
+/**
+ * With a `mediaCache`, media given by URL is uploaded once. What describes the file is cached too. `uploadEncrypted` has
+ * its own way for bytes.
+ */
 async function uploadFile(
   media: WAMediaUpload,
   kind: Kind,
@@ -166,13 +169,11 @@ async function uploadEncrypted(
     const mediaKeyTimestamp = unixTimestampSeconds()
     return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
   }
-  const sendInTurn = async (): Promise<FileDescription> => {
-    if (!uploads) return send()
-    // Another message may upload the same bytes while this one waits for its turn
-    return uplink.run(fileLength, () => uploads.findOrAdd(toBase64(fileSha256), () => send(true)))
-  }
   try {
-    const uploaded = await sendInTurn()
+    // Another message may upload the same bytes while this one waits for its turn
+    const uploaded = await (uploads
+      ? uplink.run(fileLength, () => uploads.findOrAdd(toBase64(fileSha256), () => send(true)))
+      : send())
     return { ...(await extras), ...uploaded }
   } finally {
     // `describeFile` may still be reading the plaintext copy
