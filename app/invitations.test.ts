@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { getEventListeners } from 'node:events'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
@@ -55,17 +56,21 @@ it.each([
   ['wrapped lines', `${BASE64.slice(0, 4)}\r\n${BASE64.slice(4)}\n`],
   ['URL-safe base64', PICTURE.toString('base64url')],
   ['a data URL', `data:image/png;base64,${BASE64}`],
-])('sends a picture given as %s', async (_, imageBase64) => {
+])('sends a picture given as %s, and its hash, by which its upload is reused', async (_, imageBase64) => {
   const { ask, socket } = await connected()
   const sent: unknown[] = []
-  socket.answers.sendMessage = (id, _, content) => {
-    sent.push((content as { image: Buffer }).image)
+  socket.answers.sendMessage = (id, _, content, hash) => {
+    sent.push([(content as { image: Buffer }).image, hash])
     socket.ack(id as string)
   }
   await ask('setImage', { imageBase64 })
   await ask('sendImage', { phone: 972, useCachedImage: true })
   await ask('sendImage', { phone: 973, imageBase64 })
-  expect(sent).toEqual([PICTURE, PICTURE])
+  const hash = createHash('sha256').update(PICTURE).digest('base64')
+  expect(sent).toEqual([
+    [PICTURE, hash],
+    [PICTURE, hash],
+  ])
 })
 
 it.each([
@@ -130,12 +135,14 @@ it('sends at most 20 invitations ahead of their acks, and fails those without on
   await advanceTime(60_000)
   expect(socket.messageIds).toHaveLength(20)
   await advanceTime(30_000)
+  // Not queued yet when the socket ends
+  command('sendText', ORDER)
   socket.close(408)
   await settle()
   expect(socket.messageIds).toHaveLength(40)
   const replies = sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload)
   expect(replies.filter(({ error }) => error === NOT_CONFIRMED.error)).toHaveLength(40)
-  expect(replies.filter(({ error }) => error === NOT_CONNECTED.error)).toHaveLength(60)
+  expect(replies.filter(({ error }) => error === NOT_CONNECTED.error)).toHaveLength(61)
 })
 
 it('queued invitations fail with "not connected" as soon as the socket ends, while 20 others are still being prepared', async () => {
@@ -144,16 +151,11 @@ it('queued invitations fail with "not connected" as soon as the socket ends, whi
   for (let guest = 0; guest < 30; guest++) command('sendText', { phone: guest, text: 'hi', requestId: guest })
   await settle()
   const before = sent.length
-  // Not queued yet when the socket ends
-  command('sendText', { phone: 30, text: 'hi', requestId: 30 })
   // The session learns of it only when the transport has closed
   socket.end()
   await settle()
   const replies = sent.slice(before).map(({ payload }) => payload)
-  expect(replies.map(({ requestId }) => Number(requestId)).sort()).toEqual(
-    Array.from({ length: 11 }, (_, at) => 20 + at),
-  )
-  expect(replies.every(({ error }) => error === NOT_CONNECTED.error)).toBe(true)
+  expect(replies).toEqual(Array.from({ length: 10 }, (_, at) => ({ ...NOT_CONNECTED, requestId: 20 + at })))
   expect(await ask('sendText', ORDER)).toEqual(NOT_CONNECTED)
   expect(await ask('checkOnWA', { phones: ['972'] })).toEqual(NOT_CONNECTED)
 })

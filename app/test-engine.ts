@@ -49,10 +49,11 @@ export class ScriptedSocket {
   requestPairingCode = (phone: string) => this.#answer('requestPairingCode', [phone], 'ABCD1234')
   onWhatsApp = (...phones: string[]) => this.#answer('onWhatsApp', phones, [])
   /** Unless a test overrides the send, the ack comes as early as it can: before the send has returned. */
-  async sendMessage(jid: string, content: unknown, { messageId: id }: { messageId: string }) {
+  async sendMessage(jid: string, content: unknown, options: { messageId: string; fileSha256B64?: string }) {
+    const { messageId: id, fileSha256B64 } = options
     this.messageIds.push(id)
     if (!this.answers.sendMessage) this.ack(id)
-    await this.#answer('sendMessage', [id, jid, content])
+    await this.#answer('sendMessage', [id, jid, content, fileSha256B64])
     return { key: { id }, message: content }
   }
 

@@ -112,6 +112,7 @@ it('caches an uploaded file without its caption, separately for encrypted and un
 it('uploads a picture given as bytes once for 20 simultaneous messages and a later one, each with its own caption', async () => {
   const image = await makePicture(0x777777ff)
   const shared = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const queue = vi.spyOn(shared.uplink, 'run')
   const send = async (fields: AnyMessageContent, fileSha256B64?: string) =>
     (await prepareWAMessageMedia({ image, ...fields }, { ...shared, fileSha256B64 })).imageMessage!
   upload.mockClear()
@@ -120,6 +121,8 @@ it('uploads a picture given as bytes once for 20 simultaneous messages and a lat
   const messages = await Promise.all(captions.map(caption => send({ caption, width: 5 })))
   const next = await send({ mimetype: 'image/png' }, createHash('sha256').update(image).digest('base64'))
   expect(upload).toHaveBeenCalledTimes(1)
+  // The later one is neither encrypted nor queued, since its hash was given
+  expect(queue).toHaveBeenCalledTimes(20)
   expect(messages.map(({ caption }) => caption)).toEqual(captions)
   expect([messages[0]?.width, next.width, next.caption, next.mimetype]).toEqual([5, 640, undefined, 'image/png'])
   expect(next.jpegThumbnail?.length).toBeGreaterThan(0)
