@@ -140,9 +140,8 @@ it('sends at most 20 invitations ahead of their acks, and fails those without on
   socket.close(408)
   await settle()
   expect(socket.messageIds).toHaveLength(40)
-  const replies = sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload)
-  expect(replies.filter(({ error }) => error === NOT_CONFIRMED.error)).toHaveLength(40)
-  expect(replies.filter(({ error }) => error === NOT_CONNECTED.error)).toHaveLength(61)
+  const errors = sent.filter(({ name }) => name === 'send-result').map(({ payload }) => payload.error)
+  expect(errors.sort()).toEqual([...Array(61).fill(NOT_CONNECTED.error), ...Array(40).fill(NOT_CONFIRMED.error)])
 })
 
 it('queued invitations fail with "not connected" as soon as the socket ends, while 20 others are still being prepared', async () => {

@@ -52,16 +52,10 @@ export type MediaUploadFunction = (
     timeoutMs?: number
     /** When the file was ordered, by `performance.now()`, if it has waited in a queue of the caller's. */
     orderedAt?: number
-    /** The caller runs this upload inside `Uplink.run`, so it is not queued again. */
-    hasTurn?: boolean
+    /** Called when the link has room for the file. It may do without the upload. */
+    inTurn?: (upload: () => Promise<MediaUploadResult>) => Promise<MediaUploadResult>
   },
 ) => Promise<MediaUploadResult>
-
-/** The queue of a socket's uploads. */
-export interface Uplink {
-  /** Runs an upload when the link has room for one of this size. */
-  run<T>(size: number, upload: () => Promise<T>): Promise<T>
-}
 
 /** A link preview. */
 export interface UrlInfo {
@@ -177,10 +171,9 @@ export interface MediaGenerationOptions {
   /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
-  uplink?: Uplink
   /**
-   * Caches the uploads of media that was passed by URL. If `uplink` is given, media passed as bytes is cached too, by its
-   * hash, except videos and media for newsletters. Entries must expire before the media hosts delete the files.
+   * Caches the uploads of media that was passed by URL. Media passed as bytes is cached too, by its hash, except videos
+   * and media for newsletters. Entries must expire before the media hosts delete the files.
    */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
   /** The SHA-256 of media that is passed as bytes. With it, media in `mediaCache` is not even encrypted again. */

@@ -5,7 +5,6 @@ import { makeTimedCache } from '../../Utils/common/timed-cache'
 import { abortOnEnd } from '../../Utils/media/http-download'
 import { makeMediaConnection } from '../../Utils/media/media-connection'
 import { getWAUploadToServer } from '../../Utils/media/media-upload'
-import { makeUplink } from '../../Utils/media/uplink'
 import { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
 import { extendLayer } from '../layer'
 import { membersOf } from '../members'
@@ -33,7 +32,6 @@ export function makeMessagesSocket(given: SocketConfig) {
     query: request => queryAnswered(inner, request),
     logger,
   })
-  const uplink = makeUplink()
   const sending: SendingState = {
     inner,
     config,
@@ -42,8 +40,7 @@ export function makeMessagesSocket(given: SocketConfig) {
     messageRetryManager: enableRecentMessageCache ? new MessageRetryManager(logger, maxMsgRetryCount) : null,
     issuing: new Set(),
     getMediaHost,
-    uplink,
-    waUploadToServer: getWAUploadToServer(config, refreshMediaConn, uplink),
+    waUploadToServer: getWAUploadToServer(config, refreshMediaConn),
   }
   const { userDevicesCache, devicesMutex, messageRetryManager, waUploadToServer } = sending
   inner.registerSocketEndHandler(() => {

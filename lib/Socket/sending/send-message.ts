@@ -44,7 +44,7 @@ export async function sendMessage(
 }
 
 const generationOptions = (
-  { inner, config, uplink, waUploadToServer: upload }: SendingState,
+  { inner, config, waUploadToServer: upload }: SendingState,
   userJid: string,
 ): MessageFromContentOptions => ({
   logger: config.logger,
@@ -59,7 +59,6 @@ const generationOptions = (
   getProfilePicUrl: inner.profilePictureUrl,
   getCallLink: inner.createCallLink,
   upload,
-  uplink,
   mediaCache: config.mediaCache,
   options: config.options,
   messageId: generateMessageIDV2(userJid),

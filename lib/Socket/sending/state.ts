@@ -1,5 +1,5 @@
 import type { CacheStore, SocketConfig } from '../../Types/config'
-import type { MediaUploadFunction, Uplink } from '../../Types/message-content'
+import type { MediaUploadFunction } from '../../Types/message-content'
 import type { makeMutex } from '../../Utils/common/make-mutex'
 import { promiseTimeout, requireAnswer } from '../../Utils/common/timing'
 import type { MessageRetryManager } from '../../Utils/outgoing/message-retry-manager'
@@ -18,7 +18,6 @@ export interface SendingState {
   readonly issuing: Set<string>
   /** The current media download host. */
   readonly getMediaHost: () => string
-  readonly uplink: Uplink
   readonly waUploadToServer: MediaUploadFunction
 }
 

@@ -42,8 +42,8 @@ export function getWAUploadToServer(
     options,
   }: Pick<SocketConfig, 'customUploadHosts' | 'fetchAgent' | 'logger' | 'options'>,
   refreshMediaConn: (forceGet: boolean) => Promise<MediaConn>,
-  uplink = makeUplink(),
 ): MediaUploadFunction {
+  const uplink = makeUplink()
   /** Hosts that stalled are tried last for a while: detecting a stall takes minutes, for each file of a batch. */
   const stalled = new LRUCache<string, true>({ max: 16, ttl: STALL_TTL_MS })
   /**
@@ -52,7 +52,7 @@ export function getWAUploadToServer(
    */
   let outage: { at: number; timeoutMs?: number } | undefined
 
-  return async (filePath, { orderedAt = performance.now(), hasTurn, ...file }) => {
+  return async (filePath, { orderedAt = performance.now(), inTurn = upload => upload(), ...file }) => {
     const failInOutage = () => {
       if (outage && orderedAt <= outage.at && file.timeoutMs === outage.timeoutMs) throw failedOnAllHosts()
     }
@@ -62,7 +62,7 @@ export function getWAUploadToServer(
       failInOutage()
       return tryHosts(filePath, size, file)
     }
-    return hasTurn ? upload() : uplink.run(size, upload)
+    return uplink.run(size, () => inTurn(upload))
   }
 
   async function tryHosts(

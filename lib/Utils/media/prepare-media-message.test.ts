@@ -48,6 +48,11 @@ const upload = vi.fn<MediaUploadFunction>(async (path, { fileEncSha256B64 }) => 
   service.files.set(directPath, file)
   return { directPath, mediaUrl: `https://${host}${directPath}` }
 })
+/** An upload function that lets messages take turns, as a socket's does. */
+const uploadInTurn = (uplink: Pick<ReturnType<typeof makeUplink>, 'run'> = makeUplink()) =>
+  vi.fn<MediaUploadFunction>((path, { inTurn = send => send(), ...file }) =>
+    uplink.run(1, () => inTurn(() => upload(path, file))),
+  )
 const open = async (file: DownloadableMedia | null | undefined) =>
   toBuffer(await downloadContentFromMessage(file!, 'image'))
 
@@ -111,8 +116,7 @@ it('caches an uploaded file without its caption, separately for encrypted and un
 
 it('uploads a picture given as bytes once for 20 simultaneous messages and a later one, each with its own caption', async () => {
   const image = await makePicture(0x777777ff)
-  const shared = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
-  const queue = vi.spyOn(shared.uplink, 'run')
+  const shared = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const send = async (fields: AnyMessageContent, fileSha256B64?: string) =>
     (await prepareWAMessageMedia({ image, ...fields }, { ...shared, fileSha256B64 })).imageMessage!
   upload.mockClear()
@@ -122,7 +126,7 @@ it('uploads a picture given as bytes once for 20 simultaneous messages and a lat
   const next = await send({ mimetype: 'image/png' }, createHash('sha256').update(image).digest('base64'))
   expect(upload).toHaveBeenCalledTimes(1)
   // The later one is neither encrypted nor queued, since its hash was given
-  expect(queue).toHaveBeenCalledTimes(20)
+  expect(shared.upload).toHaveBeenCalledTimes(20)
   expect(messages.map(({ caption }) => caption)).toEqual(captions)
   expect([messages[0]?.width, next.width, next.caption, next.mimetype]).toEqual([5, 640, undefined, 'image/png'])
   expect(next.jpegThumbnail?.length).toBeGreaterThan(0)
@@ -133,7 +137,7 @@ it('when a shared upload fails, one of the waiting messages uploads the picture 
   const image = await makePicture(0x999999ff)
   upload.mockClear()
   upload.mockRejectedValueOnce(new Error('the link broke'))
-  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const guests = Array.from({ length: 20 }, () => prepareWAMessageMedia({ image }, options))
   const outcomes = await Promise.allSettled(guests)
   expect(outcomes.filter(({ status }) => status === 'rejected')).toHaveLength(1)
@@ -142,8 +146,8 @@ it('when a shared upload fails, one of the waiting messages uploads the picture 
 
 it('while the upload of a picture is stuck, the next message uploads it again if the link has room', async () => {
   const image = await makePicture(0xbbbbbbff)
-  const uplink = { run: <T>(_: number, send: () => Promise<T>) => send() }
-  const options = { upload, uplink, mediaCache: makeTimedCache({ seconds: 60 }) }
+  const withRoom = { run: <T>(_: number, send: () => Promise<T>) => send() }
+  const options = { upload: uploadInTurn(withRoom), mediaCache: makeTimedCache({ seconds: 60 }) }
   let release = () => {}
   upload.mockImplementationOnce(() => new Promise(resolve => (release = () => resolve({}))))
   const stuck = prepareWAMessageMedia({ image }, options)
@@ -159,7 +163,7 @@ it.each<[string, () => Promise<undefined>]>([
   const image = await makePicture(0xaaaaaaff)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const mediaCache = { get: vi.fn(access), set: vi.fn(access) }
-  const sending = prepareWAMessageMedia({ image, jpegThumbnail: null }, { upload, uplink: makeUplink(), mediaCache })
+  const sending = prepareWAMessageMedia({ image, jpegThumbnail: null }, { upload: uploadInTurn(), mediaCache })
   for (const used of [mediaCache.get, mediaCache.set]) {
     await vi.waitFor(() => expect(used).toHaveBeenCalled())
     await vi.advanceTimersByTimeAsync(5000)
@@ -169,7 +173,7 @@ it.each<[string, () => Promise<undefined>]>([
 
 it('a picture that the caller writes into the buffer of the last one is uploaded anew', async () => {
   const image = await makePicture(0x888888ff)
-  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
   for (let picture = 0; picture < 2; picture++) {
     image[image.length - 1] = picture
     const { imageMessage } = await prepareWAMessageMedia({ image }, options)
@@ -204,7 +208,7 @@ it.each<[string, number, (worker: Worker) => unknown]>([
   ['fails', 0x333333ff, worker => worker.emit('error', new Error('EAGAIN'))],
 ])('makes the thumbnail for the next guest after a worker that %s', async (_, color, disturb) => {
   const image = await makePicture(color)
-  const options = { upload, uplink: makeUplink(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
   const send = async () => (await prepareWAMessageMedia({ image }, options)).imageMessage?.jpegThumbnail
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   void once(process, 'worker').then(([worker]) => disturb(worker))

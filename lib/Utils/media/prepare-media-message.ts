@@ -8,6 +8,7 @@ import type {
   AnyMessageContent,
   MediaGenerationOptions,
   MediaUploadFunction,
+  MediaUploadResult,
   WAMediaUpload,
 } from '../../Types/message-content'
 import { StatusError, statusCodeOf } from '../../Types/status-error'
@@ -139,7 +140,7 @@ async function uploadEncrypted(
   own: CallerFields,
   options: MediaGenerationOptions,
 ): Promise<FileDescription> {
-  const { upload, uplink, mediaCache, fileSha256B64, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs } = options
+  const { upload, mediaCache, fileSha256B64, mediaTypeOverride, mediaUploadTimeoutMs: timeoutMs } = options
   const { logger, options: opts } = options
   const wanted: Record<Extra, boolean> = {
     thumbnail: (kind === 'image' || kind === 'video') && own.jpegThumbnail === undefined,
@@ -155,26 +156,34 @@ async function uploadEncrypted(
     fileDescriptions.set(id, description)
     return description
   }
-  const uploads = bytes && uplink && mediaCache && cachedUploads(withoutFailures(mediaCache), kind, options)
+  const uploads = bytes && mediaCache && cachedUploads(withoutFailures(mediaCache), kind, options)
   const known = uploads && fileSha256B64 && (await uploads.find(fileSha256B64))
   if (known) return { ...(await describeFileOnce(bytes, known)), ...known }
 
   const file = await encryptedStream(media, mediaTypeOverride ?? kind, { logger, saveOriginalFileIfRequired, opts })
   const { mediaKey, encFilePath, originalFilePath, fileEncSha256, fileSha256, fileLength } = file
   const extras = describeFileOnce(bytes ?? originalFilePath ?? '', file)
-  const send = async (hasTurn?: boolean): Promise<FileDescription> => {
-    const request = { fileEncSha256B64: toBase64(fileEncSha256), mediaType: kind, timeoutMs, hasTurn }
-    const { mediaUrl: url, directPath } = await upload(encFilePath, request)
+  const describeUpload = ({ mediaUrl: url, directPath }: MediaUploadResult): FileDescription => {
     logger?.debug({ mediaType: kind }, 'uploaded media')
     const mediaKeyTimestamp = unixTimestampSeconds()
     return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
   }
+  let shared: FileDescription | undefined
+  const inTurn =
+    uploads &&
+    (async (send: () => Promise<MediaUploadResult>) => {
+      let result: MediaUploadResult = {}
+      // Another message may have uploaded the same bytes while this one waited
+      shared = await uploads.findOrAdd(toBase64(fileSha256), async () => {
+        result = await send()
+        return describeUpload(result)
+      })
+      return result
+    })
   try {
-    // Another message may upload the same bytes while this one waits for its turn
-    const uploaded = await (uploads
-      ? uplink.run(fileLength, () => uploads.findOrAdd(toBase64(fileSha256), () => send(true)))
-      : send())
-    return { ...(await extras), ...uploaded }
+    const fileEncSha256B64 = toBase64(fileEncSha256)
+    const result = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs, inTurn })
+    return { ...(await extras), ...(shared ?? describeUpload(result)) }
   } finally {
     // `describeFile` may still be reading the plaintext copy
     await extras
