@@ -171,12 +171,12 @@ export interface MediaGenerationOptions {
   /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
-  /**
-   * Caches the uploads of media that was passed by URL. Media passed as bytes is cached too, by its hash, except videos
-   * and media for newsletters. Entries must expire before the media hosts delete the files.
-   */
+  /** Caches the uploads of media that was passed by URL. Entries must expire before the media hosts delete the files. */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
-  /** The SHA-256 of media that is passed as bytes. With it, media in `mediaCache` is not even encrypted again. */
+  /**
+   * The SHA-256 of media that is passed as bytes. With it, these uploads are cached too, except videos and media for
+   * newsletters.
+   */
   fileSha256B64?: string
   /** Encrypts the file as a different media type than it is sent as. */
   mediaTypeOverride?: MediaType

@@ -1,57 +1,33 @@
 import { proto } from '../../../ZIZidur'
 import type { MediaGenerationOptions } from '../../Types/message-content'
 import { isJidNewsletter } from '../../WABinary/jid-utils'
-import { promiseTimeout } from '../common/timing'
+import type { FileDescription, Kind } from './file-description'
 
-/** If a content has several of these, the last one wins. */
-export const KINDS = ['image', 'video', 'document', 'audio', 'sticker'] as const
-export type Kind = (typeof KINDS)[number]
+export type CachedUpload = NonNullable<ReturnType<typeof cachedUploadOf>>
 
-/** The message fields that depend on the file alone, and are the same in every message with it. */
-export type FileDescription = proto.Message.ImageMessage & proto.Message.VideoMessage & proto.Message.AudioMessage
-
-type MediaCache = NonNullable<MediaGenerationOptions['mediaCache']>
-
-/** The uploads in the caller's `mediaCache`. A source is a URL, or the hash of bytes. */
-export function cachedUploads(
-  cache: MediaCache,
+/** The entry of a file in the caller's `mediaCache`, if there is a cache. `source` is a URL, or the hash of bytes. */
+export function cachedUploadOf(
+  source: string | undefined,
   kind: Kind,
-  { jid, mediaTypeOverride, logger }: MediaGenerationOptions,
+  { mediaCache, jid, mediaTypeOverride, logger }: MediaGenerationOptions,
 ) {
+  if (!source || !mediaCache) return undefined
   // How the file was encrypted: the same source may be sent in several ways
   const variant = isJidNewsletter(jid) ? 'plain' : mediaTypeOverride
-  const keyOf = (source: string) => [kind, variant, source].filter(Boolean).join(':')
-
-  const find = async (source: string): Promise<FileDescription | undefined> => {
-    const known = await cache.get<Uint8Array>(keyOf(source))
-    if (!known) return undefined
-    logger?.debug('got media cache hit')
-    return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
-  }
+  const key = [kind, variant, source].filter(Boolean).join(':')
   return {
-    find,
-    async findOrAdd(source: string, upload: () => Promise<FileDescription>): Promise<FileDescription> {
-      const known = await find(source)
-      if (known) return known
-      const file = await upload()
-      const message = proto.Message.fromObject({ [`${kind}Message`]: file })
-      await cache.set(keyOf(source), proto.Message.encode(message).finish())
-      logger?.debug('set cache')
-      return file
+    async find(): Promise<FileDescription | undefined> {
+      const known = await mediaCache.get<Uint8Array>(key)
+      if (!known) return undefined
+      logger?.debug('got media cache hit')
+      return (proto.Message.decode(known)[`${kind}Message`] ?? {}) as FileDescription
     },
-  }
-}
-
-const CACHE_TIMEOUT_MS = 5000
-
-/** The same cache, but while it fails or hangs it just knows nothing. For bytes, where it only saves an upload. */
-export function withoutFailures(cache: MediaCache): MediaCache {
-  const attempt = <T>(access: () => T | Promise<T>) =>
-    promiseTimeout<T>(CACHE_TIMEOUT_MS, (resolve, reject) => {
-      Promise.resolve(access()).then(resolve, reject)
-    }).catch(() => undefined)
-  return {
-    get: <T>(key: string) => attempt(() => cache.get<T>(key)),
-    set: (key, value) => attempt(() => cache.set(key, value)),
+    async store(file: object): Promise<void> {
+      const message = proto.Message.fromObject({ [`${kind}Message`]: file })
+      const encoded = proto.Message.encode(message).finish()
+      // A copy: the original is a slice of an 8 kB block, which would stay in memory as long as the entry
+      await mediaCache.set(key, Buffer.from(new Uint8Array(encoded).buffer))
+      logger?.debug('set cache')
+    },
   }
 }

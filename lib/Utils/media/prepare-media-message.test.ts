@@ -53,6 +53,12 @@ const uploadInTurn = (uplink: Pick<ReturnType<typeof makeUplink>, 'run'> = makeU
   vi.fn<MediaUploadFunction>((path, { inTurn = send => send(), ...file }) =>
     uplink.run(1, () => inTurn(() => upload(path, file))),
   )
+/** Options for messages that share the upload of these bytes. */
+const sharing = (bytes: Uint8Array, uplink?: Parameters<typeof uploadInTurn>[0]) => ({
+  upload: uploadInTurn(uplink),
+  mediaCache: makeTimedCache({ seconds: 60 }),
+  fileSha256B64: createHash('sha256').update(bytes).digest('base64'),
+})
 const open = async (file: DownloadableMedia | null | undefined) =>
   toBuffer(await downloadContentFromMessage(file!, 'image'))
 
@@ -116,28 +122,46 @@ it('caches an uploaded file without its caption, separately for encrypted and un
 
 it('uploads a picture given as bytes once for 20 simultaneous messages and a later one, each with its own caption', async () => {
   const image = await makePicture(0x777777ff)
-  const shared = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
-  const send = async (fields: AnyMessageContent, fileSha256B64?: string) =>
-    (await prepareWAMessageMedia({ image, ...fields }, { ...shared, fileSha256B64 })).imageMessage!
+  const options = sharing(image)
+  const send = async (fields: AnyMessageContent) =>
+    (await prepareWAMessageMedia({ image, ...fields }, options)).imageMessage!
   upload.mockClear()
 
   const captions = Array.from({ length: 20 }, (_, guest) => `Dear guest ${guest}`)
   const messages = await Promise.all(captions.map(caption => send({ caption, width: 5 })))
-  const next = await send({ mimetype: 'image/png' }, createHash('sha256').update(image).digest('base64'))
+  const queued = options.upload.mock.calls.length
+  const next = await send({ mimetype: 'image/png' })
   expect(upload).toHaveBeenCalledTimes(1)
-  // The later one is neither encrypted nor queued, since its hash was given
-  expect(shared.upload).toHaveBeenCalledTimes(20)
+  // The later one is neither encrypted nor queued
+  expect(options.upload).toHaveBeenCalledTimes(queued)
   expect(messages.map(({ caption }) => caption)).toEqual(captions)
   expect([messages[0]?.width, next.width, next.caption, next.mimetype]).toEqual([5, 640, undefined, 'image/png'])
   expect(next.jpegThumbnail?.length).toBeGreaterThan(0)
   for (const message of [messages.at(-1), next]) expect(await open(message)).toEqual(image)
 })
 
+it('neither reads nor fills the media cache for bytes that are given without their hash', async () => {
+  const image = await makePicture(0xaaaaaaff)
+  const unused = () => {
+    throw new Error('this cache holds text')
+  }
+  const options = { ...sharing(image), mediaCache: { get: unused, set: unused }, fileSha256B64: undefined }
+  expect(await open((await prepareWAMessageMedia({ image }, options)).imageMessage)).toEqual(image)
+})
+
+it('a cached upload keeps no more memory than its own bytes', async () => {
+  const image = await makePicture(0xccccccff)
+  const set = vi.fn((_key: string, _entry: unknown) => {})
+  await prepareWAMessageMedia({ image }, { ...sharing(image), mediaCache: { get: () => undefined, set } })
+  const entry = set.mock.calls[0]?.[1] as Buffer
+  expect(entry.buffer.byteLength).toBe(entry.length)
+})
+
 it('when a shared upload fails, one of the waiting messages uploads the picture for the others', async () => {
   const image = await makePicture(0x999999ff)
   upload.mockClear()
   upload.mockRejectedValueOnce(new Error('the link broke'))
-  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = sharing(image)
   const guests = Array.from({ length: 20 }, () => prepareWAMessageMedia({ image }, options))
   const outcomes = await Promise.allSettled(guests)
   expect(outcomes.filter(({ status }) => status === 'rejected')).toHaveLength(1)
@@ -146,37 +170,28 @@ it('when a shared upload fails, one of the waiting messages uploads the picture 
 
 it('while the upload of a picture is stuck, the next message uploads it again if the link has room', async () => {
   const image = await makePicture(0xbbbbbbff)
-  const withRoom = { run: <T>(_: number, send: () => Promise<T>) => send() }
-  const options = { upload: uploadInTurn(withRoom), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = sharing(image, { run: (_, send) => send() })
   let release = () => {}
-  upload.mockImplementationOnce(() => new Promise(resolve => (release = () => resolve({}))))
+  const isStuck = new Promise<void>(begun =>
+    upload.mockImplementationOnce(() => {
+      begun()
+      return new Promise(resolve => (release = () => resolve({})))
+    }),
+  )
   const stuck = prepareWAMessageMedia({ image }, options)
+  await isStuck
   expect(await open((await prepareWAMessageMedia({ image }, options)).imageMessage)).toEqual(image)
   release()
   await stuck
 })
 
-it.each<[string, () => Promise<undefined>]>([
-  ['fails', () => Promise.reject(new Error('the cache is down'))],
-  ['never answers', () => new Promise(() => {})],
-])('sends a picture given as bytes while the media cache %s', async (_, access) => {
-  const image = await makePicture(0xaaaaaaff)
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const mediaCache = { get: vi.fn(access), set: vi.fn(access) }
-  const sending = prepareWAMessageMedia({ image, jpegThumbnail: null }, { upload: uploadInTurn(), mediaCache })
-  for (const used of [mediaCache.get, mediaCache.set]) {
-    await vi.waitFor(() => expect(used).toHaveBeenCalled())
-    await vi.advanceTimersByTimeAsync(5000)
-  }
-  expect(await open((await sending).imageMessage)).toEqual(image)
-})
-
 it('a picture that the caller writes into the buffer of the last one is uploaded anew', async () => {
   const image = await makePicture(0x888888ff)
-  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const { fileSha256B64: _, ...options } = sharing(image)
   for (let picture = 0; picture < 2; picture++) {
     image[image.length - 1] = picture
-    const { imageMessage } = await prepareWAMessageMedia({ image }, options)
+    const { fileSha256B64 } = sharing(image)
+    const { imageMessage } = await prepareWAMessageMedia({ image }, { ...options, fileSha256B64 })
     expect(await open(imageMessage)).toEqual(image)
   }
 })
@@ -208,7 +223,7 @@ it.each<[string, number, (worker: Worker) => unknown]>([
   ['fails', 0x333333ff, worker => worker.emit('error', new Error('EAGAIN'))],
 ])('makes the thumbnail for the next guest after a worker that %s', async (_, color, disturb) => {
   const image = await makePicture(color)
-  const options = { upload: uploadInTurn(), mediaCache: makeTimedCache({ seconds: 60 }) }
+  const options = sharing(image)
   const send = async () => (await prepareWAMessageMedia({ image }, options)).imageMessage?.jpegThumbnail
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   void once(process, 'worker').then(([worker]) => disturb(worker))
