@@ -3,6 +3,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { failureText } from './failure'
 import type { Log } from './log'
+import { userPart } from './phone-number'
 
 const CREDS_FILE = 'creds.json'
 
@@ -62,7 +63,7 @@ export const openCredentialsFolder = (runtimeFolder: string): CredentialsFolder 
       throw error
     }
     const creds = JSON.parse(text)
-    const linkedNumber = creds?.account && creds.me?.id?.split(/[:@]/)[0]
+    const linkedNumber = creds?.account && creds.me?.id && userPart(creds.me.id)
     return { registered: creds?.registered === true, me: Boolean(creds?.me), linkedNumber }
   }
 

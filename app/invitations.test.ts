@@ -8,6 +8,7 @@ import {
   advanceTime,
   boot,
   connected,
+  currentSocket,
   NOT_CONFIRMED,
   NOT_CONNECTED,
   OK,
@@ -71,6 +72,22 @@ it.each([
     [PICTURE, hash],
     [PICTURE, hash],
   ])
+})
+
+it('reuses uploads after a reconnect, but not after the next "setImage"', async () => {
+  const { ask, socket } = await connected()
+  const order = { phone: 972, useCachedImage: true }
+  await ask('setImage', { imageBase64: BASE64 })
+  await ask('sendImage', order)
+  socket.close(428)
+  await advanceTime(4000)
+  const next = currentSocket()
+  next.open()
+  await ask('sendImage', order)
+  expect(next.mediaCaches[0]).toBe(socket.mediaCaches[0])
+  await ask('setImage', { imageBase64: BASE64 })
+  await ask('sendImage', order)
+  expect(next.mediaCaches[1]).not.toBe(next.mediaCaches[0])
 })
 
 it.each([

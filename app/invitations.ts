@@ -3,9 +3,10 @@ import { Semaphore } from 'async-mutex'
 import type { Engine } from './engine'
 import type { Log } from './log'
 import { finalAnswer, type Order, type Orders, waitForAnswer } from './orders'
-import { normalizePhoneNumber } from './phone-number'
+import { normalizePhoneNumber, userPart } from './phone-number'
 import type { SentMessages } from './sent-messages'
-import type { Session, Socket } from './session'
+import type { Connected, Session, Socket } from './session'
+import type { Uploads } from './uploads'
 
 const DEFAULT_IMAGE_TYPE = 'image/jpeg'
 const NO_IMAGE = 'no image data'
@@ -30,15 +31,15 @@ interface Invitation {
 export const makeInvitations = ({
   log,
   session,
-  loadZodadez,
   sentMessages,
   orders,
+  uploads,
 }: {
   log: Log
   session: Session
-  loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
   orders: Orders
+  uploads: Uploads
 }) => {
   /** One image for a whole batch, so that its bytes cross the channel once. */
   let cachedImage: ReturnType<typeof decodeImage> | undefined
@@ -46,7 +47,12 @@ export const makeInvitations = ({
   /** The replies that are still due in each session, by the idempotency key of their order. */
   const repliesDue = new WeakMap<Socket, Map<string, Promise<Sent>>>()
 
-  const ensureConnected = (): Socket => ensureOpen(session.connected)
+  const ensureConnected = (): Connected => {
+    const { connected } = session
+    // The session learns that its socket has ended only when the transport has closed
+    if (!connected || connected.socket.ended.aborted) throw new Error(NOT_CONNECTED)
+    return connected
+  }
 
   /**
    * Called at a session's first order. When the socket ends, its queued orders fail at once: the web application gives
@@ -62,7 +68,8 @@ export const makeInvitations = ({
   /** Sends the order's message and waits for its ack. Keeps the content for retry receipts, unless it was nacked. */
   const attempt = async (socket: Socket, order: Order, { jid, content, fileSha256B64 }: Invitation) => {
     const { messageId } = order
-    const sending = socket.sendMessage(jid, content, { messageId, fileSha256B64 }).then(async sent => {
+    const options = { messageId, fileSha256B64, mediaCache: uploads.cache }
+    const sending = socket.sendMessage(jid, content, options).then(async sent => {
       order.hasLeft = true
       await waitForAnswer(order, socket.ended, ANSWER_WAIT_MS)
       return order.answer?.refusal ? undefined : (sent?.message ?? undefined)
@@ -75,18 +82,18 @@ export const makeInvitations = ({
    * Resolves only once an ack or receipt has confirmed the message. An order that is repeated before its
    * reply, as by a double tap, is coalesced with the first and gets the same reply.
    */
-  const send = async (socket: Socket, phone: unknown, content: Content, fields: IdempotencyFields): Promise<Sent> => {
-    const engine = await loadZodadez()
+  const send = (connected: Connected, phone: unknown, content: Content, fields: IdempotencyFields): Promise<Sent> => {
+    const { socket, engine } = connected
     const jid = phoneToJid(phone, engine)
     const key = sha256(JSON.stringify([jid, fields]))
-    const due = repliesDue.get(ensureOpen(socket)) ?? trackReplies(socket)
+    const due = repliesDue.get(socket) ?? trackReplies(socket)
     const invitation = { jid, content, fileSha256B64: fields.fileSha256B64 }
-    const reply = due.get(key) ?? sendOnce(engine, socket, invitation, key).finally(() => due.delete(key))
+    const reply = due.get(key) ?? sendOnce(connected, invitation, key).finally(() => due.delete(key))
     due.set(key, reply)
     return reply
   }
 
-  const sendOnce = (engine: Engine, socket: Socket, invitation: Invitation, key: string): Promise<Sent> =>
+  const sendOnce = ({ socket, engine }: Connected, invitation: Invitation, key: string): Promise<Sent> =>
     unanswered.runExclusive(async () => {
       const order = orders.begin(key, engine.generateMessageIDV2(socket.user?.id))
       let failure: unknown
@@ -109,22 +116,24 @@ export const makeInvitations = ({
 
   return {
     async sendText(payload?: Payload) {
-      const socket = ensureConnected()
+      const connected = ensureConnected()
       const { phone, text } = required(payload)
-      return send(socket, phone, { text: (text || undefined) as string }, { kind: 'text', text })
+      return send(connected, phone, { text: (text || undefined) as string }, { kind: 'text', text })
     },
 
     async sendImage(payload?: Payload) {
-      const socket = ensureConnected()
+      const connected = ensureConnected()
       const { phone, text: caption } = required(payload)
       const { bytes: image, mimetype, fileSha256B64 } = chooseImage(required(payload))
       const content = { image, caption: caption as string | undefined, mimetype }
-      return send(socket, phone, content, { kind: 'image', caption: caption || '', fileSha256B64 })
+      return send(connected, phone, content, { kind: 'image', caption: caption || '', fileSha256B64 })
     },
 
     async setImage(payload: Payload = {}) {
       // Before decoding: if the new picture is refused, the last batch's must not go out with the next party's text
       cachedImage = undefined
+      // A media host may have lost the picture: given again, it is uploaded anew
+      uploads.clear()
       if (payload.imageBase64) cachedImage = decodeImage(payload)
       log('info', `cached image ${cachedImage ? `${cachedImage.bytes.length} bytes` : 'null'}`)
       return { ok: true }
@@ -135,7 +144,7 @@ export const makeInvitations = ({
     },
 
     async checkOnWA(payload?: Payload) {
-      const socket = ensureConnected()
+      const { socket } = ensureConnected()
       const { phones = [] } = required(payload) as { phones?: unknown[] }
       // A name among the numbers may cause an error for the whole list
       const found = await socket.onWhatsApp(...phones.map(phoneToUser).filter(user => /^\d+$/.test(user)))
@@ -149,12 +158,6 @@ export const makeInvitations = ({
 
 export type Invitations = ReturnType<typeof makeInvitations>
 
-/** The session learns that its socket has ended only when the transport has closed. */
-const ensureOpen = (socket: Socket | undefined): Socket => {
-  if (!socket || socket.ended.aborted) throw new Error(NOT_CONNECTED)
-  return socket
-}
-
 const required = (payload: Payload | undefined): Payload => {
   if (!payload) throw new Error('no payload')
   return payload
@@ -166,8 +169,6 @@ const withoutPlus = (phone: unknown): string => String(phone).replace(/^\+/, '')
 const phoneToUser = (phone: unknown): string => userPart(normalizePhoneNumber(phone))
 
 const phoneToJid = (phone: unknown, { USER_SERVER_JID }: Engine): string => phoneToUser(phone) + USER_SERVER_JID
-
-const userPart = (text: string): string => text.split(/[@:]/)[0] ?? ''
 
 const sha256 = (data: string | Buffer): string => createHash('sha256').update(data).digest('base64')
 

@@ -9,15 +9,13 @@ import { makeLog } from './log'
 import { makeOrders } from './orders'
 import { makeSentMessages } from './sent-messages'
 import { makeSession } from './session'
-
-/** Kept, because in the bundle each `import()` builds the module's namespace anew, and every invitation asks for it. */
-let engine: Engine | undefined
+import { makeUploads } from './uploads'
 
 /** Starts the background runtime. `folder` is the bundle's directory; the pairing is kept two levels above it. */
 export const startRuntime = (
   shell: Channel,
   folder: string,
-  loadZodadez: () => Promise<Engine> = async () => (engine ??= await import('./engine')),
+  loadZodadez: () => Promise<Engine> = () => import('./engine'),
 ): void => {
   const channel = withSafeSend(shell)
   installCrashGuards(channel)
@@ -29,8 +27,9 @@ export const startRuntime = (
   const credentials = openCredentialsFolder(folder)
   const sentMessages = makeSentMessages()
   const orders = makeOrders()
-  const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages, orders })
-  const invitations = makeInvitations({ log, session, loadZodadez, sentMessages, orders })
+  const uploads = makeUploads()
+  const session = makeSession({ channel, log, folder: credentials, loadZodadez, sentMessages, orders, uploads })
+  const invitations = makeInvitations({ log, session, sentMessages, orders, uploads })
 
   registerCommands(channel, { log, entries, session, invitations, orders })
   channel.send('boot', { ready: true })

@@ -229,11 +229,11 @@ it('after a logout the next account reuses no message id or upload, and resends 
   await advanceTime(1000)
   const next = currentSocket()
   next.open()
-  expect(next.config.mediaCache).not.toBe(socket.config.mediaCache)
   for (const [at, id] of socket.messageIds.entries()) {
     expect(await keptFor(id, phones[at])).toBeUndefined()
   }
   for (const phone of phones) command('sendText', { phone, text: 'hi' })
   await settle()
   expect(next.messageIds.filter(id => !socket.messageIds.includes(id))).toHaveLength(phones.length)
+  expect(next.mediaCaches[0]).not.toBe(socket.mediaCaches[0])
 })

@@ -26,3 +26,6 @@ export const normalizePhoneNumber = (phone: unknown): string =>
     .replace(GROUPING_SLASH, '')
     .replace(DOTS, '')
     .replace(/^(\+|00)/, '')
+
+/** The number in a JID with or without a device. */
+export const userPart = (jid: string): string => jid.split(/[@:]/)[0] ?? ''

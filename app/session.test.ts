@@ -85,7 +85,7 @@ describe('pairing', () => {
     },
   )
 
-  const breakOffLogin = async (code = 428, data?: object) => {
+  const breakOffLogin = async (code: number | undefined, data?: object) => {
     currentSocket().ws.emit('frame')
     currentSocket().close(code, 'gone', data)
     await advanceTime(4000)
@@ -94,7 +94,12 @@ describe('pairing', () => {
     ['the linked number in international form keeps the pairing', '+972-50-1234567', () => {}, true],
     ['the linked number in national form keeps the pairing', '050-123-4567', () => {}, true],
     ['the linked number, written with 011 in place of 00, keeps the pairing', '011972501234567', () => {}, true],
-    ['the linked number keeps the pairing after one login that broke off', '972501234567', () => breakOffLogin(), true],
+    [
+      'the linked number keeps the pairing after one login that broke off',
+      '972501234567',
+      () => breakOffLogin(428),
+      true,
+    ],
     [
       'the linked number keeps the pairing if a refused login was followed by a successful one',
       '972501234567',
@@ -116,7 +121,13 @@ describe('pairing', () => {
     [
       'the linked number wipes the pairing when two logins in a row broke off',
       '972501234567',
-      () => breakOffLogin().then(() => breakOffLogin()),
+      () => breakOffLogin(428).then(() => breakOffLogin(428)),
+      false,
+    ],
+    [
+      'the linked number wipes a damaged pairing, with which two handshakes broke off by an error without a code',
+      '972501234567',
+      () => breakOffLogin(undefined).then(() => breakOffLogin(undefined)),
       false,
     ],
     [
@@ -245,15 +256,13 @@ describe('the end of a session', () => {
     expect(readdirSync(auth)).toEqual(['creds.json'])
   })
 
-  it("a reconnected socket shares the old one's upload cache, and its locks on the saved keys", async () => {
+  it("a reconnected socket shares the old one's locks on the saved keys", async () => {
     write(auth, PAIRED)
     boot()
     await settle()
     currentSocket().close(428)
     await advanceTime(4000)
     expect(engine.sockets.map(({ config }) => config.auth.keys.place)).toEqual([auth, auth])
-    const [old, reconnected] = engine.sockets.map(({ config }) => config.mediaCache)
-    expect(reconnected).toBe(old)
   })
 
   it('a logout wipes the credentials after a save in progress, not before', async () => {

@@ -4,9 +4,9 @@ import type { Engine } from './engine'
 import { failureText, stackOf } from './failure'
 import type { Log } from './log'
 import type { Orders } from './orders'
-import { normalizePhoneNumber } from './phone-number'
+import { normalizePhoneNumber, userPart } from './phone-number'
 import type { SentMessages } from './sent-messages'
-import { makeUploadCache } from './uploads'
+import type { Uploads } from './uploads'
 import { makeWriteGate } from './write-gate'
 
 const PAIRING_CODE_DELAY_MS = 7000
@@ -36,11 +36,17 @@ export interface SessionTools {
   loadZodadez: () => Promise<Engine>
   sentMessages: SentMessages
   orders: Orders
+  uploads: Uploads
+}
+
+/** A socket, with the engine that has made it. */
+export interface Connected {
+  engine: Engine
+  socket: Socket
 }
 
 /** The current socket and its pairing state. Once it is released, its connection updates are ignored. */
-interface Held {
-  socket: Socket
+interface Held extends Connected {
   usePairingCode: boolean
   codeTimer?: NodeJS.Timeout
   /** The service has answered a linked device, and has not accepted its login yet. */
@@ -50,7 +56,7 @@ interface Held {
 }
 
 /** Drives the runtime's one session: start, pairing, reconnects and stop. */
-export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, orders }: SessionTools) => {
+export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, orders, uploads }: SessionTools) => {
   let currentStatus: Status = 'disconnected'
   let connectedNumber: string | undefined
   let held: Held | undefined
@@ -64,7 +70,6 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   /** A promise chain that serialises work on the folder, and the socket shutdowns that must precede it. */
   let folderWork: Promise<unknown> = Promise.resolve()
   const gate = makeWriteGate()
-  let uploads = makeUploadCache()
 
   const update = (state: Status | 'failed', fields: Record<string, unknown> = {}) =>
     channel.send('connection-update', { state, ...fields })
@@ -94,7 +99,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   const wipe = async () => {
     sentMessages.clear()
     orders.clear()
-    uploads = makeUploadCache()
+    uploads.clear()
     await gate.close()
     await folder.wipe()
     refusals = 0
@@ -147,9 +152,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         syncFullHistory: false,
         mobile: false,
         getMessage: sentMessages.getMessage,
-        mediaCache: uploads,
       })
-      const session: Held = { socket, usePairingCode }
+      const session: Held = { engine, socket, usePairingCode }
       held = session
       if (usePairingCode) {
         log('info', `pairing code mode for phone: ${digits}`)
@@ -167,7 +171,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
         // The engine would log it to standard error, which the web application does not see
         auth.saveCreds().catch(error => log('error', `saving the credentials failed: ${failureText(error)}`)),
       )
-      socket.ev.on('connection.update', change => onConnectionUpdate(engine, session, change))
+      socket.ev.on('connection.update', change => onConnectionUpdate(session, change))
       return { status: currentStatus }
     } catch (error) {
       log('error', `startSession failed: ${failureText(error)}`, stackOf(error))
@@ -219,21 +223,20 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
   }
 
   const onConnectionUpdate = async (
-    engine: Engine,
     session: Held,
     { qr, connection, lastDisconnect }: { qr?: string; connection?: string; lastDisconnect?: { error?: Error } },
   ) => {
     if (held !== session) return
-    if (qr && !session.usePairingCode) await showQR(engine, session, qr)
+    if (qr && !session.usePairingCode) await showQR(session, qr)
     if (held !== session) return
     if (connection === 'open') onOpen(session)
-    if (connection === 'close') await onClose(engine, session, lastDisconnect?.error)
+    if (connection === 'close') await onClose(session, lastDisconnect?.error)
   }
 
-  const showQR = async (engine: Engine, session: Held, qr: string) => {
+  const showQR = async (session: Held, qr: string) => {
     session.qr = qr
     try {
-      const qrDataUrl = await engine.renderQR(qr)
+      const qrDataUrl = await session.engine.renderQR(qr)
       if (held !== session || session.qr !== qr) return
       currentStatus = 'qr'
       update('qr', { qrDataUrl })
@@ -244,25 +247,26 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 
   const onOpen = (session: Held) => {
     currentStatus = 'connected'
-    connectedNumber = (session.socket.user?.id ?? '').split(':')[0]?.split('@')[0] ?? ''
+    connectedNumber = userPart(session.socket.user?.id ?? '')
     update('connected', { phoneNumber: connectedNumber })
     channel.send('ready', { phoneNumber: connectedNumber })
   }
 
-  const onClose = async (engine: Engine, session: Held, error: Error | undefined) => {
+  const onClose = async (session: Held, error: Error | undefined) => {
     session.qr = undefined
-    const code = engine.statusCodeOf(error)
-    wasUnreachable = currentStatus === 'connecting' && code === engine.DisconnectReason.timedOut
+    const { statusCodeOf, DisconnectReason } = session.engine
+    const code = statusCodeOf(error)
+    wasUnreachable = currentStatus === 'connecting' && code === DisconnectReason.timedOut
     const reason = error ? { error: error.message } : {}
 
-    if (code === engine.DisconnectReason.restartRequired) {
+    if (code === DisconnectReason.restartRequired) {
       log('info', 'restart required (post-pairing handshake) - reconnecting with saved creds...')
       update('connecting', { info: 'completing pairing' })
       letGo()
       scheduleStart(RESTART_DELAY_MS, 'restart-reconnect failed')
       return
     }
-    if (code === engine.DisconnectReason.loggedOut) {
+    if (code === DisconnectReason.loggedOut) {
       refusals = CERTAIN_REFUSALS
       currentStatus = 'logged-out'
       update('logged-out', reason)
@@ -270,8 +274,7 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
       log('warn', 'WhatsApp returned logged-out — keeping creds for retry, user can manually re-pair if needed')
       return
     }
-    const isRefusal =
-      session.awaitsLogin && code !== engine.DisconnectReason.timedOut && !hasRejectedHandshake(code, error)
+    const isRefusal = session.awaitsLogin && code !== DisconnectReason.timedOut && !hasRejectedHandshake(code, error)
     refusals = isRefusal ? refusals + 1 : 0
     currentStatus = 'disconnected'
     update('disconnected', reason)
@@ -331,9 +334,9 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
     get connectedNumber() {
       return connectedNumber
     },
-    /** The socket, while its session is open. */
-    get connected(): Socket | undefined {
-      return currentStatus === 'connected' ? held?.socket : undefined
+    /** While the session is open. */
+    get connected(): Connected | undefined {
+      return currentStatus === 'connected' ? held : undefined
     },
   }
 }
@@ -342,11 +345,11 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 /**
- * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. Such
- * an error has the code 400, or none if the decryption failed. The service may refuse a login with 400 too, but its
- * error carries `data`.
+ * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. The
+ * service may refuse a login with 400 too, but its error carries `data`. With a damaged pairing the handshake breaks off
+ * with another error, and counts as refused.
  */
 const hasRejectedHandshake = (code: number | undefined, error: (Error & { data?: unknown }) | undefined): boolean =>
-  (code === undefined || code === 400) && !error?.data
+  code === 400 && !error?.data
 
 export type Session = ReturnType<typeof makeSession>

@@ -13,8 +13,9 @@ export class ScriptedSocket {
   user?: { id: string }
   readonly #ending = new AbortController()
   readonly ended = this.#ending.signal
-  /** The message ids passed to `sendMessage`. */
+  /** The message ids passed to `sendMessage`, and its upload caches. */
   readonly messageIds: string[] = []
+  readonly mediaCaches: unknown[] = []
   /** Overrides by method name, for tests that need a slow or failing call. */
   answers: Record<string, (...args: unknown[]) => unknown> = {}
 
@@ -22,7 +23,6 @@ export class ScriptedSocket {
     readonly config: {
       auth: { creds: Record<string, unknown>; keys: { place?: string; set(data: object): Promise<void> } }
       getMessage(key: { id: string; remoteJid: string }, asker: string[]): Promise<unknown>
-      mediaCache: unknown
     },
   ) {
     this.authState = config.auth
@@ -49,9 +49,14 @@ export class ScriptedSocket {
   requestPairingCode = (phone: string) => this.#answer('requestPairingCode', [phone], 'ABCD1234')
   onWhatsApp = (...phones: string[]) => this.#answer('onWhatsApp', phones, [])
   /** Unless a test overrides the send, the ack comes as early as it can: before the send has returned. */
-  async sendMessage(jid: string, content: unknown, options: { messageId: string; fileSha256B64?: string }) {
+  async sendMessage(
+    jid: string,
+    content: unknown,
+    options: { messageId: string; fileSha256B64?: string; mediaCache: unknown },
+  ) {
     const { messageId: id, fileSha256B64 } = options
     this.messageIds.push(id)
+    this.mediaCaches.push(options.mediaCache)
     if (!this.answers.sendMessage) this.ack(id)
     await this.#answer('sendMessage', [id, jid, content, fileSha256B64])
     return { key: { id }, message: content }

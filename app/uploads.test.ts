@@ -1,10 +1,10 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { makeUploadCache } from './uploads'
+import { makeUploads } from './uploads'
 
 it('reuses an upload for an hour, also after others were added', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
-  const uploads = makeUploadCache()
+  const uploads = makeUploads().cache
   uploads.set('card', 'first')
   vi.advanceTimersByTime(59 * 60_000)
   uploads.set('map', 'second')

@@ -3,11 +3,26 @@ import type { SocketConfig } from '../lib'
 /** Media hosts delete old files, and guests may read an invitation weeks later: a reused upload has to be recent. */
 const REUSED_FOR_MS = 60 * 60_000
 
-/**
- * One account's recent uploads, so that a batch's picture is uploaded once. By the wall clock, because the monotonic
- * one, on which timers and `performance.now()` run, stands still while the phone sleeps.
- */
-export const makeUploadCache = (): NonNullable<SocketConfig['mediaCache']> => {
+type UploadCache = NonNullable<SocketConfig['mediaCache']>
+
+/** The account's recent uploads, so that a batch's picture is uploaded once. */
+export const makeUploads = () => {
+  let cache = makeUploadCache()
+  return {
+    /** For one attempt to send: an upload that `clear` finds under way is still stored here, and not reused. */
+    get cache(): UploadCache {
+      return cache
+    },
+    clear(): void {
+      cache = makeUploadCache()
+    },
+  }
+}
+
+export type Uploads = ReturnType<typeof makeUploads>
+
+/** By the wall clock: the monotonic one, on which timers and `performance.now()` run, stands still while the phone sleeps. */
+const makeUploadCache = (): UploadCache => {
   const uploads = new Map<string, { value: unknown; at: number }>()
 
   return {
