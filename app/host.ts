@@ -68,26 +68,14 @@ export const ensureTextDecoder = (): void => {
   const Platform = globalThis.TextDecoder
   try {
     new Platform('utf-8', { fatal: true })
-    return
   } catch {
-    // Fall through to the substitute.
+    globalThis.TextDecoder = class extends Platform {
+      constructor(
+        label?: string,
+        { fatal: _, ignoreBOM: __, ...options }: ConstructorParameters<typeof Platform>[1] = {},
+      ) {
+        super(label, options)
+      }
+    }
   }
-  globalThis.TextDecoder = class {
-    readonly fatal = false
-    readonly ignoreBOM = false
-    readonly #decoder: InstanceType<typeof Platform>
-
-    constructor(label?: string, options: { fatal?: boolean; ignoreBOM?: boolean } = {}) {
-      const { fatal: _fatal, ignoreBOM: _ignoreBOM, ...rest } = options
-      this.#decoder = new Platform(label, rest)
-    }
-
-    get encoding() {
-      return this.#decoder.encoding
-    }
-
-    decode(...input: Parameters<InstanceType<typeof Platform>['decode']>) {
-      return this.#decoder.decode(...input)
-    }
-  } as typeof TextDecoder
 }

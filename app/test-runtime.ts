@@ -7,12 +7,7 @@ import type { Engine } from './engine'
 import { startRuntime } from './main'
 import { scriptedChannel, scriptedEngine } from './test-engine'
 
-vi.mock('./host', () => ({
-  installCrashGuards() {},
-  setupWritableTmpDir() {},
-  ensureWebCrypto() {},
-  ensureTextDecoder() {},
-}))
+vi.mock('./host')
 
 export let engine: ReturnType<typeof scriptedEngine>
 /** The app's private storage, which survives updates. */

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -57,7 +56,6 @@ const FLOODS: Flood[] = [
 
 /** How much a stranger's stanzas add to the built runtime's peak RSS, each flood in a process of its own. */
 export default async function measureFloods(): Promise<Measurement[]> {
-  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const measurements: Measurement[] = []
   for (const flood of FLOODS) {
     measurements.push({ name: `MB: ${flood.name}`, value: (await growthUnder(flood)) / 1e6, limit: 80 })
@@ -71,11 +69,9 @@ async function growthUnder(flood: Flood): Promise<number> {
   const runtime = startRuntimeProcess(place, service.environment, () => {})
   try {
     await runtime.event('boot')
-    const shown = runtime.event('connection-update', 'qr')
-    const ready = runtime.event('ready')
-    runtime.command('start')
-    const host = await service.addAccount({ phone: '972501234567' }).scan((await shown).qrDataUrl as string)
-    await ready
+    const account = service.addAccount({ phone: '972501234567' })
+    await runtime.pair(account)
+    const host = [...account.devices.values()].at(-1) as ClientDevice
     await sleep(1000)
 
     const before = memoryOf(runtime.child.pid, 'VmRSS')

@@ -9,7 +9,6 @@ import { type Measurement, memoryOf, timeRatio } from './measure'
 
 /** The built runtime's start-up time and idle memory. */
 export default async function measureRuntime(): Promise<Measurement[]> {
-  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const place = mkdtempSync(join(tmpdir(), 'runtime-'))
   try {
     return [

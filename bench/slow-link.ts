@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +11,6 @@ const GUESTS = 20
 
 /** A picture for many guests, through the built runtime on a mobile link of 1 Mbit/s: it has to be uploaded once. */
 export default async function measureSlowLink(): Promise<Measurement[]> {
-  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   const place = mkdtempSync(join(tmpdir(), 'slow-link-'))
   const service = await startService()
   const link = makeSlowLink({ bytesPerMs: 125, latencyMs: 50 })

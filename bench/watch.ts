@@ -1,11 +1,9 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type RuntimeProcess, startRuntimeProcess } from '../dev/runtime-process'
 
-/** Builds the runtime and starts it with the probe that `takePeaks` queries. */
+/** Starts the built runtime with the probe that `takePeaks` queries. */
 export function startWatchedRuntime(place: string, environment: Record<string, string>): RuntimeProcess {
-  execFileSync('npm', ['run', 'build'], { stdio: 'ignore' })
   mkdirSync(place, { recursive: true })
   const preload = join(place, 'preload.cjs')
   writeFileSync(preload, PRELOAD)

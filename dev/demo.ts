@@ -1,9 +1,10 @@
 import { PNG } from 'pngjs'
-import { printStep } from './demo-output'
 import type { Payload, RuntimeProcess } from './runtime-process'
 import type { Service } from './service'
 
 const EVENT = 'Anna and Levi are getting married'
+
+const printStep = (text: string) => console.error(`\n# ${text}`)
 
 /** The demo: pairing, the number check, then a text and a picture to each of three guests. */
 export async function inviteGuests(service: Service, runtime: RuntimeProcess): Promise<void> {
@@ -13,15 +14,8 @@ export async function inviteGuests(service: Service, runtime: RuntimeProcess): P
   )
 
   await runtime.event('boot')
-  printStep('The host pairs: the phone scans the QR code.')
-  const shown = runtime.event('connection-update', 'qr')
-  const ready = runtime.event('ready')
-  runtime.command('start')
-  await host.scan((await shown).qrDataUrl as string)
-  printStep(
-    'Paired. As after any pairing, the service closes the connection (515, restart required) and the runtime logs in.',
-  )
-  await ready
+  printStep('The host pairs: the phone scans the QR code, and the runtime connects again.')
+  await runtime.pair(host)
 
   printStep('Which of these numbers have an account?')
   await runtime.ask('checkOnWA', { phones: [...guests.map(({ phone }) => `+${phone}`), '+972509999999'] })
@@ -55,4 +49,20 @@ function invitationCard(): Buffer {
     card.data.set([230 - y / 4, 120 + x / 6, 160, 255], i)
   }
   return PNG.sync.write(card)
+}
+
+/** Prints a channel line with its QR data URL shortened. Skips info logs, which "getRecentLogs" still returns. */
+export function showAbridged(line: string): void {
+  const { name, payload } = JSON.parse(line)
+  if (name === 'log' && payload.level === 'info') return
+  console.log(JSON.stringify({ name, payload }, (key, value) => (key === 'qrDataUrl' ? abridge(value) : value)))
+}
+
+const abridge = (text: string) => `${text.slice(0, 30)}… (${text.length} characters)`
+
+/** Logged in every run: the 515 stream error that ends a pairing, and the wait for a history that does not come. */
+const EXPECTED = ['{"tag":"stream:error","attrs":{"code":"515"}}', 'Timeout in AwaitingInitialSync']
+
+export function showEngineLog(line: string): void {
+  if (!EXPECTED.some(text => line.includes(text))) console.error(line)
 }

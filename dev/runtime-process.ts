@@ -4,16 +4,16 @@ import { copyFileSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
-import { buildSync } from 'esbuild'
 
 export type Payload = Record<string, unknown>
 export type RuntimeProcess = ReturnType<typeof startRuntimeProcess>
 
 const DIST = resolve(import.meta.dirname, '../dist')
 const WITHOUT_ICU = join(import.meta.dirname, 'without-icu.cjs')
+const SHELL = join(import.meta.dirname, 'shell.cjs')
 
 /**
- * Spawns the built runtime as the phone does, with `dev/shell.ts` as its shell, on the Node that PHONE_NODE names. The
+ * Spawns the built runtime as the phone does, with `dev/shell.cjs` as its shell, on the Node that PHONE_NODE names. The
  * runtime's folder may be replaced at any time, as by an update; the pairing is kept in `place`, two levels above it.
  */
 export function startRuntimeProcess(
@@ -21,22 +21,13 @@ export function startRuntimeProcess(
   environment: Record<string, string> = {},
   onEngineLog?: (line: string) => void,
 ) {
-  // Not in dist: tests run in parallel, and one would load the file while another writes it
-  const shell = resolve(place, 'shell.cjs')
-  buildSync({
-    entryPoints: [join(import.meta.dirname, 'shell.ts')],
-    bundle: true,
-    platform: 'node',
-    outfile: shell,
-    logLevel: 'warning',
-  })
   const folder = join(place, 'app', 'runtime')
   mkdirSync(folder, { recursive: true })
   copyFileSync(join(DIST, 'runtime.cjs'), join(folder, 'runtime.cjs'))
 
   const node = process.env.PHONE_NODE || process.execPath
   const child = spawn(node, ['--require', WITHOUT_ICU, join(folder, 'runtime.cjs')], {
-    env: { ...process.env, ...environment, ZODADEZ_CHANNEL: shell },
+    env: { ...process.env, ...environment, ZODADEZ_CHANNEL: SHELL },
     stdio: ['pipe', 'pipe', onEngineLog ? 'pipe' : 'inherit'],
   }) as ChildProcessByStdio<Writable, Readable, Readable | null>
   const ended = once(child, 'exit')

@@ -4,8 +4,7 @@
  */
 import { rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { inviteGuests } from './demo'
-import { showAbridged, showEngineLog } from './demo-output'
+import { inviteGuests, showAbridged, showEngineLog } from './demo'
 import { startRuntimeProcess } from './runtime-process'
 import { startService } from './service'
 

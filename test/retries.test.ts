@@ -8,12 +8,7 @@ import { eventually } from '../dev/eventually'
 import { startService } from '../dev/service'
 import type { RetryOptions } from '../dev/service/retry-receipts'
 
-vi.mock('../app/host', () => ({
-  installCrashGuards() {},
-  setupWritableTmpDir() {},
-  ensureWebCrypto() {},
-  ensureTextDecoder() {},
-}))
+vi.mock('../app/host')
 
 /** Advances the clocks. This reaches the runtime because it runs in the test's process. */
 function advanceClocks(ms: number): void {
