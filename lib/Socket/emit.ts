@@ -1,19 +1,21 @@
 import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../Types/events'
 
-interface Emitting {
-  ev: EventEmitter
+interface Reporting {
   onUnexpectedError(error: unknown, context: string): void
 }
 
-/** Emits an event. A listener's exception is reported instead of thrown. */
-export function emit<E extends ZodadezEvent>(
-  { ev, onUnexpectedError }: Emitting,
-  event: E,
-  payload: ZodadezEventMap[E],
-): void {
+/** Runs `work`, reporting a synchronous exception instead of throwing it. */
+export function reportErrors({ onUnexpectedError }: Reporting, context: string, work: () => unknown): void {
   try {
-    ev.emit(event, payload)
+    work()
   } catch (error) {
-    onUnexpectedError(error, `listener of ${event}`)
+    onUnexpectedError(error, context)
   }
 }
+
+/** Emits an event. A listener's exception is reported instead of thrown. */
+export const emit = <E extends ZodadezEvent>(
+  socket: Reporting & { ev: EventEmitter },
+  event: E,
+  payload: ZodadezEventMap[E],
+): void => reportErrors(socket, `listener of ${event}`, () => socket.ev.emit(event, payload))

@@ -41,6 +41,14 @@ export const XWAPaths = {
   xwa2_message_capping_info: 'xwa2_message_capping_info',
 } as const
 
+/** The restriction on messaging new contacts, in a response or a notification. */
+export interface ReachoutTimelockPayload {
+  is_active?: boolean
+  /** Unix seconds; "0" for none. */
+  time_enforcement_ends?: string | number
+  enforcement_type?: string
+}
+
 interface GatewayError {
   message?: string
   extensions?: { error_code?: number }

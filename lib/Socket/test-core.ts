@@ -37,6 +37,7 @@ export function scriptedCore(me: Me = { id: '100:7@s.whatsapp.net', lid: '1000:7
   const lids = new Map([['200@s.whatsapp.net', '2000@lid']])
 
   return {
+    logger,
     ev,
     ws: new EventEmitter(),
     authState: { creds, keys: addTransactionCapability(memoryStore(), logger, { maxCommitRetries: 1 }) },

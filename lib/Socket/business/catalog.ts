@@ -1,15 +1,19 @@
 import type { CatalogOptions, CatalogPage, OrderDetails, ProductCollection } from '../../Types/business'
 import { assertMeId } from '../../Utils/keys/auth-utils'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
+import type { CoreSocket } from '../core'
 import { node } from '../nodes'
-import type { Querying } from '../query-answered'
+import type { MessagesRecvSocket } from '../receiving'
 import { parseCatalogNode, parseCollectionsNode, parseOrderDetailsNode } from './catalog-nodes'
-import { type Business, businessRequest, bytesNode, imageSize, textNode } from './request'
+import { businessRequest, bytesNode, imageSize, textNode } from './request'
 
 const PAGE_SIZE = 10
 const COLLECTION_LIMIT = 51
 
-export async function getCatalog(socket: Business, { jid, limit, cursor }: CatalogOptions = {}): Promise<CatalogPage> {
+export async function getCatalog(
+  socket: MessagesRecvSocket,
+  { jid, limit, cursor }: CatalogOptions = {},
+): Promise<CatalogPage> {
   const catalog = node('product_catalog', { jid: businessJid(socket, jid), allow_shop_source: 'true' }, [
     bytesNode('limit', limit || PAGE_SIZE),
     ...imageSize(bytesNode),
@@ -20,7 +24,7 @@ export async function getCatalog(socket: Business, { jid, limit, cursor }: Catal
 
 /** `limit` applies both to the collections and to the products in each. */
 export async function getCollections(
-  socket: Business,
+  socket: MessagesRecvSocket,
   jid?: string,
   limit = COLLECTION_LIMIT,
 ): Promise<{ collections: ProductCollection[] }> {
@@ -35,7 +39,7 @@ export async function getCollections(
 
 /** The token is the one in the order message. The service wants its base64 text, not the decoded bytes. */
 export async function getOrderDetails(
-  { query }: Querying,
+  { query }: CoreSocket,
   orderId: string,
   tokenBase64: string,
 ): Promise<OrderDetails> {
@@ -48,4 +52,5 @@ export async function getOrderDetails(
   )
 }
 
-const businessJid = ({ authState }: Business, jid?: string) => jidNormalizedUser(jid || assertMeId(authState.creds))
+const businessJid = ({ authState }: MessagesRecvSocket, jid?: string) =>
+  jidNormalizedUser(jid || assertMeId(authState.creds))

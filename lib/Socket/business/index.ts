@@ -1,6 +1,5 @@
 import type { SocketConfig } from '../../Types/config'
-import { extendLayer } from '../layer'
-import { membersOf } from '../members'
+import { extendLayer, membersOf } from '../layer'
 import { makeMessagesRecvSocket } from '../receiving'
 import { getCatalog, getCollections, getOrderDetails } from './catalog'
 import { productCreate, productDelete, productUpdate } from './products'
@@ -10,7 +9,7 @@ export type BusinessSocket = ReturnType<typeof makeBusinessSocket>
 
 /** Business profiles, catalogs and orders. */
 export function makeBusinessSocket(config: SocketConfig) {
-  const socket = extendLayer(makeMessagesRecvSocket(config), { logger: config.logger })
+  const socket = makeMessagesRecvSocket(config)
 
   const own = membersOf(socket)
   return extendLayer(socket, {

@@ -1,20 +1,22 @@
 import type { CatalogProduct, ProductInput } from '../../Types/business'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
 import { node, numberIn } from '../nodes'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
+import type { MessagesRecvSocket } from '../receiving'
 import { parseProductNode, toProductNode } from './catalog-nodes'
 import { uploadingNecessaryImagesOfProduct } from './pictures'
-import { type Business, businessRequest, bytesNode, imageSize, textNode } from './request'
+import { businessRequest, bytesNode, imageSize, textNode } from './request'
 
-export const productCreate = (socket: Business, product: ProductInput) =>
+export const productCreate = (socket: MessagesRecvSocket, product: ProductInput) =>
   saveProduct(socket, 'product_catalog_add', undefined, { ...product, isHidden: product.isHidden ?? false })
 
 /** Updates only the fields that are set. */
-export const productUpdate = (socket: Business, productId: string, update: ProductInput) =>
+export const productUpdate = (socket: MessagesRecvSocket, productId: string, update: ProductInput) =>
   saveProduct(socket, 'product_catalog_edit', productId, update)
 
-export async function productDelete(socket: Querying, productIds: string[]): Promise<{ deleted: number }> {
+export async function productDelete(socket: CoreSocket, productIds: string[]): Promise<{ deleted: number }> {
   const products = productIds.map(id => node('product', {}, [bytesNode('id', id)]))
   const result = await changeCatalog(socket, 'product_catalog_delete', products)
   return { deleted: numberIn(result?.attrs.deleted_count) ?? 0 }
@@ -22,7 +24,7 @@ export async function productDelete(socket: Querying, productIds: string[]): Pro
 
 /** Returns the product as the server stored it, if the reply includes it. */
 async function saveProduct(
-  socket: Business,
+  socket: MessagesRecvSocket,
   action: string,
   productId: string | undefined,
   input: ProductInput,
@@ -34,7 +36,11 @@ async function saveProduct(
 }
 
 /** Returns the reply's child that has the action's tag. */
-async function changeCatalog(socket: Querying, action: string, content: BinaryNode[]): Promise<BinaryNode | undefined> {
+async function changeCatalog(
+  socket: CoreSocket,
+  action: string,
+  content: BinaryNode[],
+): Promise<BinaryNode | undefined> {
   const request = businessRequest({ type: 'set', xmlns: 'w:biz:catalog' }, node(action, { v: '1' }, content))
   return getBinaryNodeChild(await queryAnswered(socket, request), action)
 }

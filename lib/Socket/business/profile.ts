@@ -3,13 +3,15 @@ import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
 import { isStringNullOrEmpty } from '../../Utils/common/generics'
 import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
 import { node } from '../nodes'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
+import type { MessagesRecvSocket } from '../receiving'
 import { uploadPicture } from './pictures'
-import { type Business, businessRequest, textNode } from './request'
+import { businessRequest, textNode } from './request'
 
 /** Misspelt, but callers depend on the name. */
-export function updateBussinesProfile(socket: Querying, profile: BusinessProfileUpdate): Promise<BinaryNode> {
+export function updateBussinesProfile(socket: CoreSocket, profile: BusinessProfileUpdate): Promise<BinaryNode> {
   const { websites, hours } = profile
   const texts = (['address', 'email', 'description'] as const).flatMap(tag =>
     profile[tag] == null ? [] : textNode(tag, profile[tag]),
@@ -32,7 +34,7 @@ const dayNode = ({ day, mode, openTimeInMinutes, closeTimeInMinutes }: BusinessD
   })
 
 /** Returns the photo's id, which `removeCoverPhoto` takes. */
-export async function updateCoverPhoto(socket: Business, photo: WAMediaUpload): Promise<number> {
+export async function updateCoverPhoto(socket: MessagesRecvSocket, photo: WAMediaUpload): Promise<number> {
   const { waUploadToServer: upload, logger } = socket
   const { fbid, meta_hmac: token, ts } = await uploadPicture(photo, 'biz-cover-photo', { upload, logger })
   if (isStringNullOrEmpty(fbid) || isStringNullOrEmpty(token) || isStringNullOrEmpty(ts)) {
@@ -42,10 +44,10 @@ export async function updateCoverPhoto(socket: Business, photo: WAMediaUpload): 
   return fbid
 }
 
-export const removeCoverPhoto = (socket: Querying, id: number | string): Promise<BinaryNode> =>
+export const removeCoverPhoto = (socket: CoreSocket, id: number | string): Promise<BinaryNode> =>
   changeProfile(socket, [node('cover_photo', { op: 'delete', id: `${id}` })])
 
-function changeProfile(socket: Querying, changes: BinaryNode[]): Promise<BinaryNode> {
+function changeProfile(socket: CoreSocket, changes: BinaryNode[]): Promise<BinaryNode> {
   const delta = node('business_profile', { v: '3', mutation_type: 'delta' }, changes)
   return queryAnswered(socket, businessRequest({ type: 'set', xmlns: 'w:biz' }, delta))
 }

@@ -1,11 +1,6 @@
-import type { Logger } from '../../Types/logger'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { node } from '../nodes'
-import type { MessagesRecvSocket } from '../receiving'
-
-/** What the business operations use of the socket. */
-export type Business = Pick<MessagesRecvSocket, 'query' | 'authState' | 'waUploadToServer'> & { logger: Logger }
 
 interface Addressing {
   type: 'get' | 'set'

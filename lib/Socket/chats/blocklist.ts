@@ -2,20 +2,16 @@ import { StatusError } from '../../Types/status-error'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isAnyPnUser, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { CoreSocket } from '../core'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
 
-export async function fetchBlocklist({ query }: Querying): Promise<string[]> {
+export async function fetchBlocklist({ query }: CoreSocket): Promise<string[]> {
   const answer = await query({ tag: 'iq', attrs: { xmlns: 'blocklist', to: USER_SERVER_JID, type: 'get' } })
   const items = getBinaryNodeChildren(getBinaryNodeChild(answer, 'list'), 'item')
   return items.flatMap(({ attrs: { jid } }) => jid ?? [])
 }
 
 /** The server keys the blocklist by LID. Blocking also requires the PN. */
-export async function updateBlockStatus(
-  core: Pick<CoreSocket, 'query' | 'signalRepository'>,
-  jid: string,
-  action: 'block' | 'unblock',
-): Promise<void> {
+export async function updateBlockStatus(core: CoreSocket, jid: string, action: 'block' | 'unblock'): Promise<void> {
   const lid = await lidOf(core, jid)
   const pn = action === 'block' ? await pnOf(core, jid) : undefined
   await queryAnswered(core, {
@@ -25,7 +21,7 @@ export async function updateBlockStatus(
   })
 }
 
-async function lidOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
+async function lidOf({ signalRepository }: CoreSocket, jid: string): Promise<string> {
   const user = jidNormalizedUser(jid)
   if (isAnyLidUser(user)) return user
   if (!isAnyPnUser(user)) throw badJid(`Invalid jid: ${jid}`)
@@ -34,7 +30,7 @@ async function lidOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>,
   return lid
 }
 
-async function pnOf({ signalRepository }: Pick<CoreSocket, 'signalRepository'>, jid: string): Promise<string> {
+async function pnOf({ signalRepository }: CoreSocket, jid: string): Promise<string> {
   const user = jidNormalizedUser(jid)
   if (isAnyPnUser(user)) return user
   const pn = await signalRepository.lidMapping.getPNForLID(user)

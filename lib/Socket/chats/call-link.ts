@@ -3,7 +3,7 @@ import type { CoreSocket } from '../core'
 
 /** Creates a call link, optionally for a scheduled event. Returns the link's token. */
 export async function createCallLink(
-  { query, generateMessageTag }: Pick<CoreSocket, 'query' | 'generateMessageTag'>,
+  { query, generateMessageTag }: CoreSocket,
   media: 'audio' | 'video',
   event?: { startTime: number },
   timeoutMs?: number,

@@ -4,13 +4,11 @@ import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
 import type { ChatsState } from './state'
 
-type DirtyState = Pick<ChatsState, 'core' | 'config'>
-
 /**
  * The server sets a dirty bit when account data changes, and reports it at every login until it is cleaned. The groups
  * and communities layers handle their own bits.
  */
-export async function onDirty(chats: DirtyState, node: BinaryNode): Promise<void> {
+export async function onDirty(chats: ChatsState, node: BinaryNode): Promise<void> {
   const { type, timestamp } = getBinaryNodeChild(node, 'dirty')?.attrs ?? {}
   if (type === 'account_sync') {
     if (!Number(timestamp)) return
@@ -24,7 +22,7 @@ export async function onDirty(chats: DirtyState, node: BinaryNode): Promise<void
 }
 
 export async function cleanDirtyBits(
-  { core, config }: DirtyState,
+  { core, config }: ChatsState,
   type: 'account_sync' | 'groups' | 'communities',
   fromTimestamp?: number | string,
 ): Promise<void> {

@@ -1,6 +1,6 @@
 import type { EventEmitter } from '../../Types/events'
 import { type MutationMap, processSyncAction } from '../../Utils/chat-utils'
-import { emit } from '../emit'
+import { emit, reportErrors } from '../emit'
 import type { ChatsState } from './state'
 
 /**
@@ -25,10 +25,8 @@ function emitEach({ core, config, initialSync }: ChatsState, mutations: Mutation
     // Re-read each time: a mutation may replace either
     const { me, accountSettings } = core.authState.creds
     const options = isInitialSync ? { accountSettings, deliveredChats } : undefined
-    try {
-      processSyncAction(mutation, ev, me, options, config.logger, accountSettings)
-    } catch (error) {
-      core.onUnexpectedError(error, 'processing sync action')
-    }
+    reportErrors(core, 'processing sync action', () =>
+      processSyncAction(mutation, ev, me, options, config.logger, accountSettings),
+    )
   }
 }

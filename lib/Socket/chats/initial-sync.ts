@@ -4,8 +4,7 @@ import type { AuthenticationCreds } from '../../Types/auth'
 import { ALL_WA_PATCH_NAMES, SyncState } from '../../Types/chat'
 import type { HistorySet } from '../../Types/events'
 import { startTimeout } from '../../Utils/common/timing'
-import { reportErrors } from '../core/connection'
-import { emit } from '../emit'
+import { emit, reportErrors } from '../emit'
 import type { ChatsState, InitialSync } from './state'
 
 const WAIT_FOR_HISTORY_MS = 20_000

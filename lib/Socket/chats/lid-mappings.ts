@@ -6,7 +6,7 @@ import type { ChatsState } from './state'
  * Stores the pair of every "lid-mapping.update". A sync emits thousands at once: they queue here and not in the store,
  * where the first message to a new contact, whose mapping must be stored too, would wait behind all of them.
  */
-export function persistLIDMappings({ core, config }: Pick<ChatsState, 'core' | 'config'>): void {
+export function persistLIDMappings({ core, config }: ChatsState): void {
   /** A pair leaves it only once it is stored, so a non-empty queue means that a drain is running. */
   const queue: LIDMapping[] = []
   let draining: Promise<void> | undefined

@@ -4,22 +4,19 @@ import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import { USyncQuery, type USyncResultEntry } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
 import type { CoreSocket } from '../core'
-import type { Querying } from '../query-answered'
-
-type USyncSocket = Pick<CoreSocket, 'executeUSyncQuery'>
 
 /** The "about" texts of these users. */
-export const fetchStatus = (core: USyncSocket, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
+export const fetchStatus = (core: CoreSocket, ...jids: string[]): Promise<USyncResultEntry[] | undefined> =>
   queryUsers(core, new USyncQuery().withStatusProtocol(), jids)
 
 /** These users' default disappearing-message durations for new chats. */
 export const fetchDisappearingDuration = (
-  core: USyncSocket,
+  core: CoreSocket,
   ...jids: string[]
 ): Promise<USyncResultEntry[] | undefined> => queryUsers(core, new USyncQuery().withDisappearingModeProtocol(), jids)
 
 async function queryUsers(
-  core: USyncSocket,
+  core: CoreSocket,
   query: USyncQuery,
   jids: string[],
 ): Promise<USyncResultEntry[] | undefined> {
@@ -41,7 +38,7 @@ export interface BusinessProfile {
   }
 }
 
-export async function getBusinessProfile({ query }: Querying, jid: string): Promise<BusinessProfile | undefined> {
+export async function getBusinessProfile({ query }: CoreSocket, jid: string): Promise<BusinessProfile | undefined> {
   const answer = await query({
     tag: 'iq',
     attrs: { to: USER_SERVER, xmlns: 'w:biz', type: 'get' },
@@ -71,7 +68,7 @@ export interface ListedBot {
   personaId: string
 }
 
-export async function getBotListV2({ query }: Querying): Promise<ListedBot[]> {
+export async function getBotListV2({ query }: CoreSocket): Promise<ListedBot[]> {
   const answer = await query({
     tag: 'iq',
     attrs: { xmlns: 'bot', to: USER_SERVER_JID, type: 'get' },

@@ -8,15 +8,13 @@ import type { CoreSocket } from '../core'
 import { emit } from '../emit'
 import type { ChatsState } from './state'
 
-type PresenceState = Pick<ChatsState, 'core' | 'config'>
-
 /** Sends our global presence ("available", "unavailable"), or a chat state such as "composing" to one chat. */
-export async function sendPresenceUpdate(chats: PresenceState, type: WAPresence, toJid?: string): Promise<void> {
+export async function sendPresenceUpdate(chats: ChatsState, type: WAPresence, toJid?: string): Promise<void> {
   if (type === 'available' || type === 'unavailable') await sendGlobalPresence(chats, type)
   else await sendChatState(chats, type, toJid)
 }
 
-async function sendGlobalPresence(chats: PresenceState, type: 'available' | 'unavailable'): Promise<void> {
+async function sendGlobalPresence(chats: ChatsState, type: 'available' | 'unavailable'): Promise<void> {
   const { core, config } = chats
   const name = core.authState.creds.me?.name
   if (!name) return config.logger.warn('no name present, ignoring presence update request...')
@@ -27,7 +25,7 @@ async function sendGlobalPresence(chats: PresenceState, type: 'available' | 'una
 }
 
 /** `from` is our LID in a LID chat, and our PN otherwise. */
-async function sendChatState({ core }: PresenceState, type: WAPresence, toJid: string | undefined): Promise<void> {
+async function sendChatState({ core }: ChatsState, type: WAPresence, toJid: string | undefined): Promise<void> {
   const chat = jidDecode(toJid)
   if (!chat) throw new StatusError(`"${type}" is said to a chat, not to "${toJid}"`, { statusCode: 400 })
   const { me } = core.authState.creds
@@ -49,7 +47,7 @@ export async function presenceSubscribe(core: CoreSocket, toJid: string): Promis
 }
 
 /** Emits "presence.update" for a presence or chatstate stanza. */
-export function handlePresenceUpdate(chats: PresenceState, node: BinaryNode): void {
+export function handlePresenceUpdate(chats: ChatsState, node: BinaryNode): void {
   const { logger, shouldIgnoreJid } = chats.config
   const { tag, attrs, content } = node
   const { from = '', participant = from } = attrs

@@ -1,6 +1,7 @@
 import { getAllBinaryNodeChildren, reduceBinaryNodeToDictionary } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
-import { type Querying, queryAnswered } from '../query-answered'
+import type { CoreSocket } from '../core'
+import { queryAnswered } from '../query-answered'
 import type { ChatsState } from './state'
 
 export type Privacy = 'all' | 'contacts' | 'contact_blacklist' | 'none'
@@ -23,7 +24,7 @@ export async function fetchPrivacySettings(
   return chats.privacySettings
 }
 
-async function privacyQuery(core: Querying, name: string, value: string): Promise<void> {
+async function privacyQuery(core: CoreSocket, name: string, value: string): Promise<void> {
   await queryAnswered(core, {
     tag: 'iq',
     attrs: { xmlns: 'privacy', to: USER_SERVER_JID, type: 'set' },
@@ -33,7 +34,7 @@ async function privacyQuery(core: Querying, name: string, value: string): Promis
 
 const setterOf =
   <Value extends string>(name: string) =>
-  (core: Querying, value: Value): Promise<void> =>
+  (core: CoreSocket, value: Value): Promise<void> =>
     privacyQuery(core, name, value)
 
 export const updateMessagesPrivacy = setterOf<string>('messages')
@@ -46,7 +47,7 @@ export const updateReadReceiptsPrivacy = setterOf<ReadReceiptsPrivacy>('readrece
 export const updateGroupsAddPrivacy = setterOf<GroupAddPrivacy>('groupadd')
 
 /** The default disappearing-message duration for new chats, in seconds; 0 turns it off. */
-export async function updateDefaultDisappearingMode(core: Querying, duration: number): Promise<void> {
+export async function updateDefaultDisappearingMode(core: CoreSocket, duration: number): Promise<void> {
   await queryAnswered(core, {
     tag: 'iq',
     attrs: { xmlns: 'disappearing_mode', to: USER_SERVER_JID, type: 'set' },

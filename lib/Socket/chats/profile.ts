@@ -5,11 +5,11 @@ import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isLidUser, isPnUser, jidNormalizedUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { CoreSocket } from '../core'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
 import type { ChatsState } from './state'
 
 /** Sets our "about" text. */
-export async function updateProfileStatus(core: Querying, status: string): Promise<void> {
+export async function updateProfileStatus(core: CoreSocket, status: string): Promise<void> {
   await queryAnswered(core, {
     tag: 'iq',
     attrs: { to: USER_SERVER_JID, type: 'set', xmlns: 'status' },
@@ -17,11 +17,9 @@ export async function updateProfileStatus(core: Querying, status: string): Promi
   })
 }
 
-type PictureSocket = Pick<CoreSocket, 'query' | 'authState'>
-
 /** Sets our own or a group's profile picture, cropped to `dimensions`. */
 export async function updateProfilePicture(
-  core: PictureSocket,
+  core: CoreSocket,
   jid: string,
   content: WAMediaUpload,
   dimensions?: { width?: number; height?: number },
@@ -32,17 +30,17 @@ export async function updateProfilePicture(
   await setPicture(core, target, [{ tag: 'picture', attrs: { type: 'image' }, content: img }])
 }
 
-export async function removeProfilePicture(core: PictureSocket, jid: string): Promise<void> {
+export async function removeProfilePicture(core: CoreSocket, jid: string): Promise<void> {
   await setPicture(core, pictureTarget(core, jid))
 }
 
-async function setPicture(core: PictureSocket, target: string | undefined, content?: BinaryNode[]): Promise<void> {
+async function setPicture(core: CoreSocket, target: string | undefined, content?: BinaryNode[]): Promise<void> {
   const attrs = { to: USER_SERVER_JID, type: 'set', xmlns: 'w:profile:picture', target }
   await queryAnswered(core, { tag: 'iq', attrs, content })
 }
 
 /** The IQ's `target`, which is omitted for our own account. */
-function pictureTarget({ authState }: PictureSocket, jid: string): string | undefined {
+function pictureTarget({ authState }: CoreSocket, jid: string): string | undefined {
   if (!jid) {
     throw new StatusError(
       'Illegal no-jid profile update. Please specify either your ID or the ID of the chat you wish to update',
@@ -57,7 +55,7 @@ function pictureTarget({ authState }: PictureSocket, jid: string): string | unde
  * URL in it; an error reply rejects.
  */
 export async function profilePictureUrl(
-  { core, serverProps }: Pick<ChatsState, 'core' | 'serverProps'>,
+  { core, serverProps }: ChatsState,
   jid: string,
   type: 'preview' | 'image' = 'preview',
   timeoutMs?: number,

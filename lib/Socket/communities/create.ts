@@ -1,21 +1,23 @@
 import type { GroupMetadata } from '../../Types/group'
-import type { Logger } from '../../Types/logger'
 import { generateMessageID } from '../../Utils/common/identifiers'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
 import { createRequest, groupMetadata } from '../groups/directory'
 import { groupJidOf } from '../groups/metadata'
 import { participantNodes } from '../groups/participants'
 import { GROUP_SERVER_JID, groupRequest } from '../groups/request'
 import { node } from '../nodes'
-import { type Querying, queryAnswered } from '../query-answered'
-
-type Creating = Querying & { logger: Logger }
+import { queryAnswered } from '../query-answered'
 
 const DESCRIPTION_ID_LENGTH = 12
 
 /** Returns `null` if the community was created but its metadata could not be fetched. */
-export async function communityCreate(socket: Creating, subject: string, body?: string): Promise<GroupMetadata | null> {
+export async function communityCreate(
+  socket: CoreSocket,
+  subject: string,
+  body?: string,
+): Promise<GroupMetadata | null> {
   const id = generateMessageID().slice(0, DESCRIPTION_ID_LENGTH)
   const create = node('create', { subject }, [
     node('description', { id }, [node('body', {}, Buffer.from(body ?? ''))]),
@@ -28,7 +30,7 @@ export async function communityCreate(socket: Creating, subject: string, body?: 
 
 /** Creates a group inside a community. Returns `null` if it was created but its metadata could not be fetched. */
 export async function communityCreateGroup(
-  socket: Creating,
+  socket: CoreSocket,
   subject: string,
   participants: string[],
   parentCommunityJid: string,
@@ -38,7 +40,7 @@ export async function communityCreateGroup(
 }
 
 /** Never rejects: the group exists by now, and a caller that retried would create a second one. */
-async function parseGroupResult(socket: Creating, answer: BinaryNode): Promise<GroupMetadata | null> {
+async function parseGroupResult(socket: CoreSocket, answer: BinaryNode): Promise<GroupMetadata | null> {
   const { logger } = socket
   // Log ids only: the nodes hold the members' phone numbers
   logger.info({ msgId: answer.attrs.id }, 'parseGroupResult')

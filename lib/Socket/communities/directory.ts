@@ -1,19 +1,20 @@
 import type { CommunityMetadata } from '../../Types/community'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type DirectorySocket, fetchParticipating, metadataRequest, refetchWhenDirty } from '../groups/directory'
-import type { Querying } from '../query-answered'
+import type { ChatsSocket } from '../chats'
+import type { CoreSocket } from '../core'
+import { fetchParticipating, metadataRequest, refetchWhenDirty } from '../groups/directory'
 import { extractCommunityMetadata, readCommunity } from './metadata'
 
-export async function communityMetadata({ query }: Querying, jid: string): Promise<CommunityMetadata> {
+export async function communityMetadata({ query }: CoreSocket, jid: string): Promise<CommunityMetadata> {
   return extractCommunityMetadata(await query(metadataRequest(jid)))
 }
 
 /** Every community that the account is in, by JID. They are emitted as "groups.update" too. */
-export const communityFetchAllParticipating = (socket: DirectorySocket): Promise<Record<string, CommunityMetadata>> =>
+export const communityFetchAllParticipating = (socket: ChatsSocket): Promise<Record<string, CommunityMetadata>> =>
   fetchParticipating(socket, readCommunities)
 
-export const onDirtyCommunities = (socket: DirectorySocket, stanza: BinaryNode): Promise<void> =>
+export const onDirtyCommunities = (socket: ChatsSocket, stanza: BinaryNode): Promise<void> =>
   refetchWhenDirty(socket, stanza, 'communities', readCommunities)
 
 const readCommunities = (answer: BinaryNode | undefined): CommunityMetadata[] =>

@@ -36,8 +36,8 @@ export interface Connection {
   /** The service's clock minus ours. */
   serverTimeOffsetMs: number
   qrTimer: NodeJS.Timeout | undefined
-  /** Events are buffered until the offline queue has been delivered. */
-  buffersOfflineQueue: boolean
+  /** Shared by concurrent callers. */
+  preKeyUpload: Promise<void> | undefined
 }
 
 type Wait<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
@@ -73,16 +73,3 @@ export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name
     connection.ws.once(name, resolve)
     return () => connection.ws.off(name, resolve)
   })
-
-/** Runs `work`, reporting a synchronous exception instead of throwing it. */
-export function reportErrors(
-  { onUnexpectedError }: Pick<Connection, 'onUnexpectedError'>,
-  context: string,
-  work: () => unknown,
-): void {
-  try {
-    work()
-  } catch (error) {
-    onUnexpectedError(error, context)
-  }
-}

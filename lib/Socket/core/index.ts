@@ -1,7 +1,7 @@
 import type { SocketConfig } from '../../Types/config'
 import { bindWaitForConnectionUpdate } from '../../Utils/common/connection-events'
 import { BinaryInfo } from '../../WAM'
-import { membersOf } from '../members'
+import { membersOf } from '../layer'
 import type { EndHandler } from './connection'
 import { end, logout, waitForSocketOpen } from './lifecycle'
 import { openConnection } from './open-connection'
@@ -29,11 +29,12 @@ export type CoreSocket = ReturnType<typeof makeSocket>
 /** The innermost layer: one connection to the service, from its first byte to its end. */
 export function makeSocket(config: SocketConfig) {
   const connection = openConnection(config)
-  const { ws, ev, creds, keys, signalRepository, ending, endHandlers, onUnexpectedError } = connection
+  const { logger, ws, ev, creds, keys, signalRepository, ending, endHandlers, onUnexpectedError } = connection
   const own = membersOf(connection)
 
   return {
     type: 'md' as const,
+    logger,
     ws,
     ev,
     authState: { creds, keys },

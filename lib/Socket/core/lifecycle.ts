@@ -6,8 +6,8 @@ import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/con
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { emit } from '../emit'
-import { type Connection, type EndHandler, reportErrors, waitOn } from './connection'
+import { emit, reportErrors } from '../emit'
+import { type Connection, type EndHandler, waitOn } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */

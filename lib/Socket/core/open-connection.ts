@@ -63,7 +63,7 @@ export function openConnection(config: SocketConfig): Connection {
     lastReceived: Date.now(),
     serverTimeOffsetMs: 0,
     qrTimer: undefined,
-    buffersOfflineQueue: false,
+    preKeyUpload: undefined,
   }
   connection.ws.connect()
   listen(connection)

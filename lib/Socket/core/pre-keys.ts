@@ -16,9 +16,6 @@ import { generateMessageTag, query } from './requests'
 
 const MAX_UPLOAD_RETRIES = 3
 
-/** Each socket's in-flight upload, shared by concurrent callers. */
-const uploads = new WeakMap<Connection, Promise<void>>()
-
 /** An "encrypt" IQ. The explicit timeout makes it reject when no reply comes. */
 const queryEncrypt = (connection: Connection, type: 'get' | 'set', content: BinaryNode) => {
   const attrs = { to: USER_SERVER_JID, type, xmlns: 'encrypt' }
@@ -38,19 +35,19 @@ export async function getAvailablePreKeysOnServer(connection: Connection): Promi
 
 /** Uploads fresh pre-keys, retrying with backoff. Rejects after 30 s, although a late attempt may still succeed. */
 export async function uploadPreKeys(connection: Connection, count = MIN_PREKEY_COUNT): Promise<void> {
-  const running = uploads.get(connection)
-  if (running) {
+  if (connection.preKeyUpload) {
     connection.logger.debug('Pre-key upload already in progress, waiting for completion')
-    return running
+    return connection.preKeyUpload
   }
-  const upload = waitOn<void>(connection, undefined, (resolve, reject) => {
+  connection.preKeyUpload = waitOn<void>(connection, undefined, (resolve, reject) => {
     const { timedOut: statusCode } = DisconnectReason
     const timer = setTimeout(reject, UPLOAD_TIMEOUT, new StatusError('Pre-key upload timeout', { statusCode }))
     uploadWithRetries(connection, count).then(resolve, reject)
     return () => clearTimeout(timer)
-  }).finally(() => uploads.delete(connection))
-  uploads.set(connection, upload)
-  return upload
+  }).finally(() => {
+    connection.preKeyUpload = undefined
+  })
+  return connection.preKeyUpload
 }
 
 async function uploadWithRetries(connection: Connection, count: number): Promise<void> {

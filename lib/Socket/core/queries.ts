@@ -6,7 +6,7 @@ import { buildUSyncRequest } from '../../WAUSync/request'
 import { USyncQuery, type USyncResult } from '../../WAUSync/usync-query'
 import { USyncUser } from '../../WAUSync/usync-user'
 import { emit } from '../emit'
-import { executeWMexQuery, QueryIds, XWAPaths } from '../mex'
+import { executeWMexQuery, QueryIds, type ReachoutTimelockPayload, XWAPaths } from '../mex'
 import type { Connection } from './connection'
 import { generateMessageTag, query } from './requests'
 
@@ -68,13 +68,6 @@ export async function fetchAccountReachoutTimelock(connection: Connection): Prom
   }
   emit(connection, 'connection.update', { reachoutTimeLock })
   return reachoutTimeLock
-}
-
-interface ReachoutTimelockPayload {
-  is_active?: boolean
-  /** Unix seconds; "0" for none. */
-  time_enforcement_ends?: string | number
-  enforcement_type?: string
 }
 
 /** The account's quota of new chats, as the server returns it. */

@@ -5,8 +5,8 @@ import { generateLoginNode, generateRegistrationNode } from '../../Utils/connect
 import { getBinaryNodeChild, getBinaryNodeChildBuffer } from '../../WABinary/generic-utils'
 import { jidDecode } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { emit } from '../emit'
-import { type Connection, nextEvent, reportErrors } from './connection'
+import { emit, reportErrors } from '../emit'
+import { type Connection, nextEvent } from './connection'
 import { startKeepAliveRequest, terminate, waitForSocketOpen, webSocketError } from './lifecycle'
 import { digestKeyBundle, uploadPreKeysToServerIfRequired } from './pre-keys'
 import { sendNode, sendPassiveIq, sendRawMessage } from './requests'
@@ -60,10 +60,7 @@ async function awaitNextMessage(connection: Connection, message: Uint8Array): Pr
 export function announceConnecting(connection: Connection): void {
   const { creds, ev, ending } = connection
   if (ending.signal.aborted) return
-  if (creds.account) {
-    ev.buffer()
-    connection.buffersOfflineQueue = true
-  }
+  if (creds.account) ev.buffer()
   emit(connection, 'connection.update', {
     connection: 'connecting',
     receivedPendingNotifications: false,
@@ -120,10 +117,10 @@ async function adoptOwnLid(connection: Connection, pn: string, lid: string): Pro
 
 /** The server has delivered the whole offline queue. */
 export function onOfflineEnd(connection: Connection, node: BinaryNode): void {
-  const { logger, ev } = connection
+  const { logger, creds, ev } = connection
   const count = Number(getBinaryNodeChild(node, 'offline')?.attrs.count ?? 0)
   logger.info(`handled ${count} offline messages/notifications`)
-  if (connection.buffersOfflineQueue) {
+  if (creds.account) {
     reportErrors(connection, "delivering the offline queue's events", () => ev.flush())
     logger.trace('flushed events for initial buffer')
   }

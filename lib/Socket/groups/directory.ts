@@ -3,21 +3,21 @@ import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { ChatsSocket } from '../chats'
+import type { CoreSocket } from '../core'
 import { emit } from '../emit'
 import { node } from '../nodes'
-import type { Querying } from '../query-answered'
 import { extractGroupMetadata } from './metadata'
 import { participantNodes } from './participants'
 import { GROUP_SERVER_JID, groupRequest } from './request'
 
-export async function groupMetadata({ query }: Querying, jid: string): Promise<GroupMetadata> {
+export async function groupMetadata({ query }: CoreSocket, jid: string): Promise<GroupMetadata> {
   return extractGroupMetadata(await query(metadataRequest(jid)))
 }
 
 export const metadataRequest = (jid: string) => groupRequest('get', jid, node('query', { request: 'interactive' }))
 
 export async function groupCreate(
-  { query }: Querying,
+  { query }: CoreSocket,
   subject: string,
   participants: string[],
 ): Promise<GroupMetadata> {
@@ -27,20 +27,18 @@ export async function groupCreate(
 export const createRequest = (subject: string, content: BinaryNode[]) =>
   groupRequest('set', GROUP_SERVER_JID, node('create', { subject, key: generateMessageIDV2() }, content))
 
-export type DirectorySocket = Pick<ChatsSocket, 'query' | 'ev' | 'cleanDirtyBits' | 'onUnexpectedError'>
-
 /** Reads the groups, or the communities, from the answer to a "participating" request. */
-type ReadListing<Metadata> = (answer: BinaryNode | undefined, socket: DirectorySocket) => Metadata[]
+type ReadListing<Metadata> = (answer: BinaryNode | undefined, socket: ChatsSocket) => Metadata[]
 
 /** Every group that the account is in, by JID. They are emitted as "groups.update" too. */
-export const groupFetchAllParticipating = (socket: DirectorySocket): Promise<Record<string, GroupMetadata>> =>
+export const groupFetchAllParticipating = (socket: ChatsSocket): Promise<Record<string, GroupMetadata>> =>
   fetchParticipating(socket, readGroups)
 
-export const onDirtyGroups = (socket: DirectorySocket, stanza: BinaryNode): Promise<void> =>
+export const onDirtyGroups = (socket: ChatsSocket, stanza: BinaryNode): Promise<void> =>
   refetchWhenDirty(socket, stanza, 'groups', readGroups)
 
 export async function fetchParticipating<Metadata extends GroupMetadata>(
-  socket: DirectorySocket,
+  socket: ChatsSocket,
   read: ReadListing<Metadata>,
 ): Promise<Record<string, Metadata>> {
   return emitGroups(socket, read(await queryParticipating(socket), socket))
@@ -48,7 +46,7 @@ export async function fetchParticipating<Metadata extends GroupMetadata>(
 
 /** A dirty bit says that something of its type has changed, but not what. */
 export async function refetchWhenDirty(
-  socket: DirectorySocket,
+  socket: ChatsSocket,
   stanza: BinaryNode,
   type: 'groups' | 'communities',
   read: ReadListing<GroupMetadata>,
@@ -61,7 +59,7 @@ export async function refetchWhenDirty(
   await socket.cleanDirtyBits(type)
 }
 
-const queryParticipating = ({ query }: Querying) =>
+const queryParticipating = ({ query }: CoreSocket) =>
   query(groupRequest('get', GROUP_SERVER_JID, node('participating', {}, [node('participants'), node('description')])))
 
 const readGroups: ReadListing<GroupMetadata> = (answer, socket) =>
@@ -75,7 +73,7 @@ const readGroups: ReadListing<GroupMetadata> = (answer, socket) =>
   })
 
 function emitGroups<Metadata extends GroupMetadata>(
-  socket: DirectorySocket,
+  socket: ChatsSocket,
   listing: Metadata[],
 ): Record<string, Metadata> {
   const byJid = new Map(listing.map(metadata => [metadata.id, metadata]))

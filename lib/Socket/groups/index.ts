@@ -1,8 +1,7 @@
 import type { SocketConfig } from '../../Types/config'
 import type { BinaryNode } from '../../WABinary/types'
 import { makeChatsSocket } from '../chats'
-import { extendLayer } from '../layer'
-import { membersOf } from '../members'
+import { extendLayer, membersOf } from '../layer'
 import { groupCreate, groupFetchAllParticipating, groupMetadata, onDirtyGroups } from './directory'
 import {
   groupAcceptInvite,

@@ -6,20 +6,21 @@ import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import { toNumber, unixTimestampSeconds } from '../../Utils/common/numbers'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { ChatsSocket } from '../chats'
+import type { CoreSocket } from '../core'
 import { emit } from '../emit'
 import { node } from '../nodes'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
 import { extractGroupMetadata } from './metadata'
 import { participantNodes } from './participants'
 import { GROUP_SERVER_JID, groupRequest } from './request'
 
 /** The code in the group's invite link. */
-export async function groupInviteCode({ query }: Querying, jid: string): Promise<string | undefined> {
+export async function groupInviteCode({ query }: CoreSocket, jid: string): Promise<string | undefined> {
   return getBinaryNodeChild(await query(groupRequest('get', jid, node('invite'))), 'invite')?.attrs.code
 }
 
 /** Revokes the invite link and returns the new code. */
-export async function groupRevokeInvite(socket: Querying, jid: string): Promise<string | undefined> {
+export async function groupRevokeInvite(socket: CoreSocket, jid: string): Promise<string | undefined> {
   const answer = await queryAnswered(socket, groupRequest('set', jid, node('invite')))
   return getBinaryNodeChild(answer, 'invite')?.attrs.code
 }
@@ -29,25 +30,25 @@ export const inviteRequest = (type: 'get' | 'set', code: string) =>
   groupRequest(type, GROUP_SERVER_JID, node('invite', { code }))
 
 /** The group's metadata for an invite code, without joining. */
-export async function groupGetInviteInfo({ query }: Querying, code: string): Promise<GroupMetadata> {
+export async function groupGetInviteInfo({ query }: CoreSocket, code: string): Promise<GroupMetadata> {
   return extractGroupMetadata(await query(inviteRequest('get', code)))
 }
 
 /** Joins by invite code. Returns the group's JID. */
-export async function groupAcceptInvite(socket: Querying, code: string): Promise<string | undefined> {
+export async function groupAcceptInvite(socket: CoreSocket, code: string): Promise<string | undefined> {
   const answer = await queryAnswered(socket, inviteRequest('set', code))
   return getBinaryNodeChild(answer, 'group')?.attrs.jid
 }
 
 /** Revokes an invite that was sent to one user as a message. Returns whether the server replied. */
-export async function groupRevokeInviteV4({ query }: Querying, jid: string, invitedJid: string): Promise<boolean> {
+export async function groupRevokeInviteV4({ query }: CoreSocket, jid: string, invitedJid: string): Promise<boolean> {
   const revoke = node('revoke', {}, participantNodes([invitedJid]))
   return (await query(groupRequest('set', jid, revoke))) !== undefined
 }
 
 /** Accepts a group invite message. `inviteKey` is that message's key, or just its sender's JID. */
 export async function groupAcceptInviteV4(
-  socket: Pick<ChatsSocket, 'query' | 'ev' | 'onUnexpectedError' | 'user' | 'upsertMessage'>,
+  socket: ChatsSocket,
   inviteKey: string | WAMessageKey,
   invite: proto.Message.GroupInviteMessage,
 ): Promise<string | undefined> {

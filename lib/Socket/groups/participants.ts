@@ -1,7 +1,8 @@
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
 import { node } from '../nodes'
-import { type Querying, queryAnswered } from '../query-answered'
+import { queryAnswered } from '../query-answered'
 import { changeGroup, GROUP_SERVER_JID, groupRequest } from './request'
 
 /** The outcome for one participant: "200", or the server's error code. */
@@ -13,7 +14,7 @@ export interface ParticipantResult {
 export type MembershipAction = 'add' | 'remove' | 'promote' | 'demote'
 
 export const groupParticipantsUpdate = (
-  socket: Querying,
+  socket: CoreSocket,
   jid: string,
   participants: string[],
   action: MembershipAction,
@@ -21,7 +22,7 @@ export const groupParticipantsUpdate = (
 
 /** The reply lists the results under the action's tag. */
 export async function changeMembership(
-  socket: Querying,
+  socket: CoreSocket,
   jid: string,
   action: BinaryNode,
 ): Promise<(ParticipantResult & { content: BinaryNode })[]> {
@@ -29,12 +30,12 @@ export async function changeMembership(
   return resultsIn(getBinaryNodeChild(answer, action.tag))
 }
 
-export const groupLeave = (socket: Querying, id: string): Promise<void> =>
+export const groupLeave = (socket: CoreSocket, id: string): Promise<void> =>
   changeGroup(socket, GROUP_SERVER_JID, node('leave', {}, [node('group', { id })]))
 
 /** The pending join requests. */
 export async function groupRequestParticipantsList(
-  { query }: Querying,
+  { query }: CoreSocket,
   jid: string,
 ): Promise<Record<string, string | undefined>[]> {
   const answer = await query(groupRequest('get', jid, node('membership_approval_requests')))
@@ -43,7 +44,7 @@ export async function groupRequestParticipantsList(
 }
 
 export async function groupRequestParticipantsUpdate(
-  socket: Querying,
+  socket: CoreSocket,
   jid: string,
   participants: string[],
   action: 'approve' | 'reject',

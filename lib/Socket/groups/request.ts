@@ -1,6 +1,7 @@
 import { GROUP_SERVER } from '../../Defaults/settings'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Querying, queryAnswered } from '../query-answered'
+import type { CoreSocket } from '../core'
+import { queryAnswered } from '../query-answered'
 
 /** The target of IQs that are not addressed to one group: create, leave, list, invite codes. */
 export const GROUP_SERVER_JID = `@${GROUP_SERVER}`
@@ -12,6 +13,6 @@ export const groupRequest = (type: 'get' | 'set', to: string, ...content: Binary
 })
 
 /** Sends a "set" IQ whose reply carries no data. */
-export async function changeGroup(socket: Querying, to: string, change: BinaryNode): Promise<void> {
+export async function changeGroup(socket: CoreSocket, to: string, change: BinaryNode): Promise<void> {
   await queryAnswered(socket, groupRequest('set', to, change))
 }

@@ -1,15 +1,15 @@
 import { generateMessageIDV2 } from '../../Utils/common/identifiers'
 import type { BinaryNode } from '../../WABinary/types'
+import type { CoreSocket } from '../core'
 import { node } from '../nodes'
-import type { Querying } from '../query-answered'
 import { groupMetadata } from './directory'
 import { changeGroup } from './request'
 
-export const groupUpdateSubject = (socket: Querying, jid: string, subject: string): Promise<void> =>
+export const groupUpdateSubject = (socket: CoreSocket, jid: string, subject: string): Promise<void> =>
   changeGroup(socket, jid, node('subject', {}, Buffer.from(subject)))
 
 /** Sets the description, or removes it when there is no text. */
-export async function groupUpdateDescription(socket: Querying, jid: string, description?: string): Promise<void> {
+export async function groupUpdateDescription(socket: CoreSocket, jid: string, description?: string): Promise<void> {
   const { descId: prev } = await groupMetadata(socket, jid)
   await changeGroup(socket, jid, descriptionNode(description, { id: generateMessageIDV2(), prev }))
 }
@@ -21,22 +21,22 @@ export const descriptionNode = (text: string | undefined, { id, prev }: { id: st
     : node('description', { delete: 'true', prev })
 
 /** The disappearing-message duration in seconds; 0 turns it off. */
-export const groupToggleEphemeral = (socket: Querying, jid: string, expiration: number): Promise<void> =>
+export const groupToggleEphemeral = (socket: CoreSocket, jid: string, expiration: number): Promise<void> =>
   changeGroup(socket, jid, expiration ? node('ephemeral', { expiration: `${expiration}` }) : node('not_ephemeral'))
 
 /** Whether only admins may send messages ("announcement") or edit the group's settings ("locked"). */
 export const groupSettingUpdate = (
-  socket: Querying,
+  socket: CoreSocket,
   jid: string,
   setting: 'announcement' | 'not_announcement' | 'locked' | 'unlocked',
 ): Promise<void> => changeGroup(socket, jid, node(setting))
 
 export const groupMemberAddMode = (
-  socket: Querying,
+  socket: CoreSocket,
   jid: string,
   mode: 'all_member_add' | 'admin_add',
 ): Promise<void> => changeGroup(socket, jid, node('member_add_mode', {}, mode))
 
 /** Whether an admin must approve new members. */
-export const groupJoinApprovalMode = (socket: Querying, jid: string, mode: 'on' | 'off'): Promise<void> =>
+export const groupJoinApprovalMode = (socket: CoreSocket, jid: string, mode: 'on' | 'off'): Promise<void> =>
   changeGroup(socket, jid, node('membership_approval_mode', {}, [node('group_join', { state: mode })]))

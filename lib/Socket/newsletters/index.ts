@@ -1,7 +1,6 @@
 import type { SocketConfig } from '../../Types/config'
 import { makeGroupsSocket } from '../groups'
-import { extendLayer } from '../layer'
-import { membersOf } from '../members'
+import { extendLayer, membersOf } from '../layer'
 import {
   newsletterAdminCount,
   newsletterChangeOwner,

@@ -2,6 +2,7 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { reportErrors } from '../emit'
 import { acknowledge } from './acks'
 import { handleBadAck } from './bad-acks'
 import { handleCall } from './calls'
@@ -71,16 +72,12 @@ function isIgnored(receiving: ReceivingState, node: BinaryNode): boolean {
 
 /** Buffers the events that a stanza causes and flushes them as one batch. */
 async function processNodeWithBuffer(
-  { inner: { ev, onUnexpectedError } }: ReceivingState,
+  { inner }: ReceivingState,
   node: BinaryNode,
   context: string,
   handle: (node: BinaryNode) => Promise<void>,
 ): Promise<void> {
-  ev.buffer()
-  await handle(node).catch(error => onUnexpectedError(error, context))
-  try {
-    ev.flush()
-  } catch (error) {
-    onUnexpectedError(error, 'delivering events')
-  }
+  inner.ev.buffer()
+  await handle(node).catch(error => inner.onUnexpectedError(error, context))
+  reportErrors(inner, 'delivering events', () => inner.ev.flush())
 }

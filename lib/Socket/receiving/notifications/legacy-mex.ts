@@ -2,6 +2,7 @@ import type { LIDMapping } from '../../../Types/events'
 import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../../WABinary/generic-utils'
 import type { BinaryNode } from '../../../WABinary/types'
 import { emit } from '../../emit'
+import type { ReachoutTimelockPayload } from '../../mex'
 import { outlineOf } from '../stanza-outline'
 import type { ReceivingState } from '../state'
 
@@ -25,13 +26,6 @@ interface Update {
   user?: string
   settings?: Record<string, unknown>
   added_profiles?: (string | { pn?: string; jid?: string })[]
-}
-
-interface ReachoutTimelockPayload {
-  is_active?: boolean
-  /** Unix seconds. */
-  time_enforcement_ends?: string
-  enforcement_type?: string
 }
 
 export function readMexDocument(content: BinaryNode['content']): MexDocument {
