@@ -4,7 +4,7 @@ import { USER_SERVER } from '../Defaults/settings'
 import type { SignalKeyStore, TransactionalKeyStore } from '../Types/auth'
 import type { LIDMapping } from '../Types/events'
 import type { Logger } from '../Types/logger'
-import type { LIDMappingStore as LIDMappingOperations } from '../Types/signal'
+import type { LIDMappingStore as LIDMappingOperations, PnToLIDFunc } from '../Types/signal'
 import { makeMutex } from '../Utils/common/make-mutex'
 import {
   HOSTED_DEVICE,
@@ -18,9 +18,6 @@ import {
   jidEncode,
   transferDevice,
 } from '../WABinary/jid-utils'
-
-/** Asks the service for the LIDs of phone numbers. */
-export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>
 
 /**
  * Maps between a user's PN and LID. A mapping is between user parts, so it holds for all devices, hosted ones included.

@@ -1,9 +1,8 @@
 import { LRUCache } from 'lru-cache'
-import type { Logger } from '../Types/logger'
-import type { SignalRepository } from '../Types/signal'
+import type { SocketConfig } from '../Types/config'
 import { addressOf } from './address'
 import { makeGroupSessions } from './group-sessions'
-import { LIDMappingStore, type PnToLIDFunc } from './lid-mapping'
+import { LIDMappingStore } from './lid-mapping'
 import { deleteSession, migrateSession } from './migration'
 import {
   buildSession,
@@ -14,14 +13,13 @@ import {
   type SessionRecord,
 } from './Session'
 import { migrateToLID, type SessionRows, sessionRowOf, withSessionRow } from './session-rows'
-import { makeSignalStorage, type SignalAuth, withIdentities } from './storage'
+import { makeSignalStorage } from './storage'
 
 /** All Signal encryption and decryption for one socket. Apart from caches, its state is in the key store. */
-export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFunc?: PnToLIDFunc): SignalRepository {
+export const makeSignalRepository: SocketConfig['makeSignalRepository'] = (auth, logger, pnToLIDFunc) => {
   const { keys } = auth
   const lidMapping = new LIDMappingStore(keys, logger, pnToLIDFunc)
   const storage = makeSignalStorage(auth, logger)
-  const identityStorage = withIdentities(storage, keys, logger)
   const rows: SessionRows = {
     keys,
     lidMapping,
@@ -39,7 +37,7 @@ export function makeSignalRepository(auth: SignalAuth, logger: Logger, pnToLIDFu
     decryptMessage: ({ jid, type, ciphertext, budget }) =>
       withSessionRow(rows, jid, id =>
         type === 'pkmsg'
-          ? decryptPreKeyMessage(identityStorage, id, ciphertext, budget)
+          ? decryptPreKeyMessage(storage, id, ciphertext, budget)
           : decryptMessage(storage, id, ciphertext, budget),
       ),
 

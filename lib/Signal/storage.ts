@@ -1,11 +1,7 @@
-import type { AuthenticationCreds, SignalDataTypeMap, SignalKeyType, TransactionalKeyStore } from '../Types/auth'
+import type { SignalDataTypeMap, SignalKeyType, TransactionalKeyStore } from '../Types/auth'
 import type { Logger } from '../Types/logger'
+import type { SignalAuth } from '../Types/signal'
 import { deserializeRecord, type SessionRecord, type SignalStorage, serializeRecord } from './Session'
-
-export interface SignalAuth {
-  creds: AuthenticationCreds
-  keys: TransactionalKeyStore
-}
 
 /** Adapts the key store and the credentials to the storage interface of 1:1 sessions. */
 export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): SignalStorage {
@@ -23,32 +19,19 @@ export function makeSignalStorage({ creds, keys }: SignalAuth, logger: Logger): 
     // Only the current signed pre-key is kept, so the id is ignored
     loadSignedPreKey: async () => creds.signedPreKey.keyPair,
 
+    async saveIdentity(id, identityKey) {
+      try {
+        const known = await readRow(keys, 'identity-key', id)
+        if (known && Buffer.compare(known, identityKey) === 0) return
+        logger.info({ id }, 'identity key changed or new contact, session will be re-established')
+        await keys.set({ 'identity-key': { [id]: identityKey } })
+      } catch (err) {
+        // As in `removePreKey`
+        logger.warn({ err, id }, 'failed to save an identity key')
+      }
+    },
     getOurIdentity: () => creds.signedIdentityKey,
     getOurRegistrationId: () => creds.registrationId,
-  }
-}
-
-/**
- * The storage for pre-key messages, which also records the peer's identity key. Every identity is trusted; a new one is
- * saved only after the session in which the peer has proved it.
- */
-export function withIdentities(storage: SignalStorage, keys: TransactionalKeyStore, logger: Logger): SignalStorage {
-  async function saveIdentity(id: string, identityKey: Uint8Array): Promise<void> {
-    const known = await readRow(keys, 'identity-key', id)
-    if (known && Buffer.compare(known, identityKey) === 0) return
-    logger.info({ id }, 'identity key changed or new contact, session will be re-established')
-    await keys.set({ 'identity-key': { [id]: identityKey } })
-  }
-  return {
-    ...storage,
-    async storeSession(id, record) {
-      await storage.storeSession(id, record)
-      // As in `removePreKey`, a failure from here on is only logged, or the decrypted message would be lost
-      if (!record.open) return
-      await saveIdentity(id, record.open.identityKey).catch(err =>
-        logger.warn({ err, id }, 'failed to save an identity key'),
-      )
-    },
   }
 }
 

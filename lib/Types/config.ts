@@ -1,12 +1,11 @@
 import type { Agent } from 'node:https'
 import type { proto } from '../../ZIZidur'
-import type { AuthenticationCreds, AuthState, TransactionalKeyStore, TransactionOptions } from './auth'
-import type { LIDMapping } from './events'
+import type { AuthState, TransactionOptions } from './auth'
 import type { GroupMetadata } from './group'
 import type { MediaRequestOptions } from './http'
 import type { Logger } from './logger'
 import type { MessageContent, WAMessageKey } from './message'
-import type { SignalRepository } from './signal'
+import type { PnToLIDFunc, SignalAuth, SignalRepository } from './signal'
 
 /** Primary, secondary and tertiary version of the client that the service sees. */
 export type VersionTriple = [number, number, number]
@@ -65,11 +64,7 @@ export interface SocketConfig {
    */
   getMessage: (key: WAMessageKey, asker?: string[]) => Promise<MessageContent | undefined>
   cachedGroupMetadata: (jid: string) => Promise<GroupMetadata | undefined>
-  makeSignalRepository: (
-    auth: { creds: AuthenticationCreds; keys: TransactionalKeyStore },
-    logger: Logger,
-    pnToLIDFunc?: (pns: string[]) => Promise<LIDMapping[] | undefined>,
-  ) => SignalRepository
+  makeSignalRepository: (auth: SignalAuth, logger: Logger, pnToLIDFunc?: PnToLIDFunc) => SignalRepository
 
   printQRInTerminal?: boolean
   qrTimeout?: number

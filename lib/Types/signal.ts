@@ -1,3 +1,4 @@
+import type { AuthenticationCreds, TransactionalKeyStore } from './auth'
 import type { LIDMapping } from './events'
 
 /** A device's key bundle, from which a Signal session can be started. */
@@ -18,6 +19,15 @@ export interface LIDMappingStore {
   getPNForLID(lid: string): Promise<string | null>
   getPNsForLIDs(lids: string[]): Promise<LIDMapping[] | null>
   close(): void
+}
+
+/** Asks the service for the LIDs of phone numbers. */
+export type PnToLIDFunc = (pns: string[]) => Promise<LIDMapping[] | undefined>
+
+/** What the Signal protocol keeps, beside its sessions with others. */
+export interface SignalAuth {
+  creds: AuthenticationCreds
+  keys: TransactionalKeyStore
 }
 
 /** Limits the ratchet steps spent on skipped messages. All `enc` nodes of a stanza share one budget. */

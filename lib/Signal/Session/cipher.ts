@@ -20,11 +20,12 @@ import { acceptSession, initiateSession, isSameBaseKey } from './x3dh'
  */
 export interface SignalStorage {
   loadSession(id: string): Promise<SessionRecord | null>
-  /** With a session that isn't `pending`, the peer has proved that it holds its `identityKey`. */
   storeSession(id: string, record: SessionRecord): Promise<void>
   loadPreKey(keyId: number): Promise<CurveKeyPair | null | undefined>
   removePreKey(keyId: number): Promise<void>
   loadSignedPreKey(keyId: number): Promise<CurveKeyPair>
+  /** Called once the peer has proved that it holds this key. Every identity is trusted. */
+  saveIdentity(id: string, identityKey: Uint8Array): Promise<void>
   getOurIdentity(): CurveKeyPair
   getOurRegistrationId(): number
 }
@@ -95,6 +96,7 @@ export async function decryptPreKeyMessage(
   const inner = readSignalMessage(message.message)
   const { session, plaintext } = await decryptInSession(before, ourIdentityKey(storage), inner, budget)
   await storage.storeSession(id, setOpenSession(record, session))
+  await storage.saveIdentity(id, session.identityKey)
   if (!known && message.preKeyId !== undefined) await storage.removePreKey(message.preKeyId)
   return plaintext
 }

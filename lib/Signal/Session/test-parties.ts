@@ -61,6 +61,7 @@ export function ourParty(): OurParty {
     loadPreKey: async id => preKeys.get(id),
     removePreKey: async id => void preKeys.delete(id),
     loadSignedPreKey: async () => signedPreKey.keyPair,
+    saveIdentity: async () => {},
     getOurIdentity: () => identity,
     getOurRegistrationId: () => registrationId,
   }

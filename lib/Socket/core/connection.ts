@@ -2,7 +2,7 @@ import type { AuthenticationCreds, CurveKeyPair, TransactionalKeyStore } from '.
 import type { SocketConfig } from '../../Types/config'
 import type { Logger } from '../../Types/logger'
 import type { SignalRepository } from '../../Types/signal'
-import { promiseTimeout } from '../../Utils/common/timing'
+import { abortableWait } from '../../Utils/common/waiting'
 import type { NoiseHandler } from '../../Utils/connection/noise-handler'
 import type { EventBuffer } from '../../Utils/records/event-buffer'
 import type { AbstractSocketClient } from '../Client'
@@ -40,36 +40,9 @@ export interface Connection {
   preKeyUpload: Promise<void> | undefined
 }
 
-type Wait<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
-
-/**
- * A promise that cannot outlive its socket: it rejects with "Timed Out" after `ms`, and with "Connection Closed" when
- * the socket ends. `start` may return a cleanup function.
- */
-export async function waitOn<T>(
-  { ending }: Pick<Connection, 'ending'>,
-  ms: number | undefined,
-  start: Wait<T>,
-): Promise<T> {
-  const { signal } = ending
-  let stop: (() => void) | undefined
-  let cut = () => {}
-  try {
-    return await promiseTimeout<T>(ms, (resolve, reject) => {
-      cut = () => reject(signal.reason)
-      if (signal.aborted) return cut()
-      signal.addEventListener('abort', cut)
-      stop = start(resolve, reject)
-    })
-  } finally {
-    signal.removeEventListener('abort', cut)
-    stop?.()
-  }
-}
-
 /** Waits for the transport's next event of this name. */
 export const nextEvent = <T>(connection: Pick<Connection, 'ending' | 'ws'>, name: string, ms?: number): Promise<T> =>
-  waitOn<T>(connection, ms, resolve => {
+  abortableWait<T>(connection.ending.signal, ms, resolve => {
     connection.ws.once(name, resolve)
     return () => connection.ws.off(name, resolve)
   })

@@ -2,12 +2,13 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { connectionClosed, promiseTimeout } from '../../Utils/common/timing'
+import { abortableWait } from '../../Utils/common/waiting'
 import { getCodeFromWSError, getErrorCodeFromStreamError } from '../../Utils/connection/disconnect-codes'
 import { getAllBinaryNodeChildren } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit, reportErrors } from '../emit'
-import { type Connection, type EndHandler, waitOn } from './connection'
+import type { Connection, EndHandler } from './connection'
 import { generateMessageTag, query, sendNode } from './requests'
 
 /** How long a silent link has to answer a ping. */
@@ -128,7 +129,7 @@ export async function waitForSocketOpen(connection: Connection): Promise<void> {
   const { ws } = connection
   if (ws.isOpen) return
   if (!ws.isConnecting) throw connectionClosed()
-  await waitOn<void>(connection, undefined, (resolve, reject) => {
+  await abortableWait<void>(connection.ending.signal, undefined, (resolve, reject) => {
     const onError = (error: Error) => reject(webSocketError(error))
     // Prepended: the socket's own error listener ends the socket, which would reject this wait with another error
     ws.prependListener('error', onError).on('open', resolve)

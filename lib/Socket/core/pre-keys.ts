@@ -2,13 +2,13 @@ import { INITIAL_PREKEY_COUNT, MIN_PREKEY_COUNT, UPLOAD_TIMEOUT } from '../../De
 import { DisconnectReason } from '../../Types/connection'
 import { StatusError } from '../../Types/status-error'
 import { signedKeyPair } from '../../Utils/common/crypto'
-import { pause } from '../../Utils/common/waiting'
+import { abortableWait, pause } from '../../Utils/common/waiting'
 import { getNextPreKeysNode, xmppSignedPreKey } from '../../Utils/keys/signal'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { type Connection, waitOn } from './connection'
+import type { Connection } from './connection'
 import { generateMessageTag, query } from './requests'
 
 // A peer starts a session by fetching this device's key bundle, which uses up a one-time pre-key. These functions
@@ -39,7 +39,7 @@ export async function uploadPreKeys(connection: Connection, count = MIN_PREKEY_C
     connection.logger.debug('Pre-key upload already in progress, waiting for completion')
     return connection.preKeyUpload
   }
-  connection.preKeyUpload = waitOn<void>(connection, undefined, (resolve, reject) => {
+  connection.preKeyUpload = abortableWait<void>(connection.ending.signal, undefined, (resolve, reject) => {
     const { timedOut: statusCode } = DisconnectReason
     const timer = setTimeout(reject, UPLOAD_TIMEOUT, new StatusError('Pre-key upload timeout', { statusCode }))
     uploadWithRetries(connection, count).then(resolve, reject)

@@ -3,13 +3,14 @@ import { USER_SERVER } from '../../Defaults/settings'
 import type { AuthenticationCreds } from '../../Types/auth'
 import { StatusError } from '../../Types/status-error'
 import { aesEncryptCTR, derivePairingCodeKey } from '../../Utils/common/crypto'
+import { abortableWait } from '../../Utils/common/waiting'
 import { getCompanionPlatformId } from '../../Utils/connection/companion-reg-client-utils'
 import { bytesToCrockford } from '../../Utils/connection/crockford'
 import { assertNodeErrorFree } from '../../WABinary/generic-utils'
 import { jidEncode, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import { emit } from '../emit'
-import { type Connection, waitOn } from './connection'
+import type { Connection } from './connection'
 import { generateMessageTag, sendNode, waitForMessage } from './requests'
 
 const CODE_LENGTH = 8
@@ -36,10 +37,9 @@ export async function requestPairingCode(
   Object.assign(creds, { me, pairingCode })
   emit(connection, 'creds.update', creds)
   try {
-    // Key derivation is slow. `waitOn` rejects as soon as the socket ends, while the rollback below can still be saved
-    const wrappedKey = await waitOn<Uint8Array>(connection, undefined, (resolve, reject) => {
+    // Key derivation is slow. This rejects as soon as the socket ends, while the rollback below can still be saved
+    const wrappedKey = await abortableWait<Uint8Array>(connection.ending.signal, undefined, (resolve, reject) => {
       generatePairingKey(creds, pairingCode).then(resolve, reject)
-      return undefined
     })
     const id = generateMessageTag(connection)
     const [answer] = await Promise.all([

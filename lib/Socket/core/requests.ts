@@ -1,10 +1,11 @@
 import { DEF_TAG_PREFIX } from '../../Defaults/constants'
 import { connectionClosed, promiseTimeout, requireAnswer, startTimeout } from '../../Utils/common/timing'
+import { abortableWait } from '../../Utils/common/waiting'
 import { encodeBinaryNode } from '../../WABinary/encode'
 import { assertNodeErrorFree, binaryNodeToString } from '../../WABinary/generic-utils'
 import { USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { type Connection, waitOn } from './connection'
+import type { Connection } from './connection'
 
 /** A request id, which the reply echoes. Each connection has its own random prefix. */
 export const generateMessageTag = ({ requestIds }: Connection): string => `${requestIds.prefix}${requestIds.next++}`
@@ -64,7 +65,7 @@ const nextStanzaWithId = (
   timeoutMs = connection.config.defaultQueryTimeoutMs,
   send?: () => Promise<void>,
 ) =>
-  waitOn<BinaryNode | undefined>(connection, undefined, (resolve, reject) => {
+  abortableWait<BinaryNode | undefined>(connection.ending.signal, undefined, (resolve, reject) => {
     const { ws, logger } = connection
     const onTimeout = () => {
       logger.warn({ msgId: id }, 'timed out waiting for message')

@@ -159,8 +159,9 @@ export function aesEncryptGCM(plaintext: Uint8Array, key: Uint8Array, iv: Uint8A
   return Buffer.concat([ciphertext, cipher.getAuthTag()])
 }
 
-export function aesDecryptGCM(input: Uint8Array, key: Uint8Array, iv: Uint8Array, additionalData: Uint8Array) {
-  const decipher = createDecipheriv('aes-256-gcm', key, iv, gcm).setAAD(additionalData)
+export function aesDecryptGCM(input: Uint8Array, key: Uint8Array, iv: Uint8Array, additionalData?: Uint8Array) {
+  const decipher = createDecipheriv('aes-256-gcm', key, iv, gcm)
+  if (additionalData) decipher.setAAD(additionalData)
   decipher.setAuthTag(input.subarray(-gcm.authTagLength))
   const plaintext = decipher.update(input.subarray(0, -gcm.authTagLength))
   decipher.final()

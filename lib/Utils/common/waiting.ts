@@ -1,18 +1,38 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
-import { delayCancellable } from './timing'
+import { promiseTimeout } from './timing'
+
+type Start<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
+
+/**
+ * A promise that rejects with "Timed Out" after `ms`, and with the signal's reason as soon as that is aborted. `start` may
+ * return a cleanup function.
+ */
+export async function abortableWait<T>(
+  signal: AbortSignal | undefined,
+  ms: number | undefined,
+  start: Start<T>,
+): Promise<T> {
+  let cleanUp: (() => void) | undefined
+  let onAbort = () => {}
+  try {
+    return await promiseTimeout<T>(ms, (resolve, reject) => {
+      signal?.throwIfAborted()
+      onAbort = () => reject(signal?.reason)
+      signal?.addEventListener('abort', onAbort)
+      cleanUp = start(resolve, reject)
+    })
+  } finally {
+    signal?.removeEventListener('abort', onAbort)
+    cleanUp?.()
+  }
+}
 
 /** An abortable delay before a retry. Resolves to true after `ms`, or to false as soon as `ended` is aborted. */
-export async function pause(ms: number, ended?: AbortSignal): Promise<boolean> {
-  if (ended?.aborted) return false
-  const { delay, cancel } = delayCancellable(ms)
-  ended?.addEventListener('abort', cancel)
-  return delay
-    .then(
-      () => true,
-      () => false,
-    )
-    .finally(() => ended?.removeEventListener('abort', cancel))
-}
+export const pause = (ms: number, ended?: AbortSignal): Promise<boolean> =>
+  abortableWait<boolean>(ended, undefined, resolve => {
+    const timer = setTimeout(resolve, ms, true)
+    return () => clearTimeout(timer)
+  }).catch(() => false)
 
 /** Waits until every task has settled, then rejects with the first one's error if any failed. */
 export async function settleAll(tasks: Iterable<unknown>): Promise<void> {

@@ -1,5 +1,6 @@
-import { createCipheriv, createDecipheriv } from 'node:crypto'
+import { createCipheriv } from 'node:crypto'
 import { StatusError } from '../../Types/status-error'
+import { aesDecryptGCM } from '../common/crypto'
 
 const NONCE_BYTES = 12
 export const LENGTH_BYTES = 3
@@ -25,13 +26,7 @@ export function makeTransport(sendingKey: Uint8Array, receivingKey: Uint8Array) 
       return frame
     },
     /** Takes a frame without its length. One that throws still consumes its nonce, so the next one decrypts. */
-    open(payload: Uint8Array): Buffer {
-      const decipher = createDecipheriv('aes-256-gcm', receivingKey, nextReceivingNonce(), gcm)
-      decipher.setAuthTag(payload.subarray(-TAG_BYTES))
-      const plaintext = decipher.update(payload.subarray(0, -TAG_BYTES))
-      decipher.final()
-      return plaintext
-    },
+    open: (payload: Uint8Array): Buffer => aesDecryptGCM(payload, receivingKey, nextReceivingNonce()),
   }
 }
 

@@ -6,7 +6,7 @@ import type { MediaRequestOptions } from '../../Types/http'
 import type { Logger } from '../../Types/logger'
 import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
-import { promiseTimeout } from '../common/timing'
+import { abortableWait } from '../common/waiting'
 import { IDLE_LIMIT_MS } from './http-download'
 import { getMediaKeys } from './media-keys'
 import { getStream } from './media-source'
@@ -145,25 +145,18 @@ async function makeFiles<T>(
 /** A buffer arrives as one chunk, however large. Slices of this size don't block the event loop for long. */
 const PIECE_LENGTH = 256 * 1024
 
-async function* inPieces(stream: Readable, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
-  const source: AsyncIterator<Uint8Array> = stream[Symbol.asyncIterator]()
-  for (;;) {
-    const { done, value: bytes } = await nextOf(source, signal)
-    if (done) return
-    for (let start = 0; start < bytes.length; start += PIECE_LENGTH) yield bytes.subarray(start, start + PIECE_LENGTH)
-  }
-}
-
 /**
  * Rejects when the socket ends, or the source exceeds the idle timeout. Destroying the stream is not enough: one that is
  * made from a generator ends only after the generator's next piece.
  */
-function nextOf<T>(source: AsyncIterator<T>, signal?: AbortSignal): Promise<IteratorResult<T>> {
-  let stop = () => {}
-  return promiseTimeout<IteratorResult<T>>(IDLE_LIMIT_MS, (resolve, reject) => {
-    signal?.throwIfAborted()
-    stop = () => reject(signal?.reason)
-    signal?.addEventListener('abort', stop)
-    source.next().then(resolve, reject)
-  }).finally(() => signal?.removeEventListener('abort', stop))
+async function* inPieces(stream: Readable, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+  const source: AsyncIterator<Uint8Array> = stream[Symbol.asyncIterator]()
+  for (;;) {
+    const next = abortableWait<IteratorResult<Uint8Array>>(signal, IDLE_LIMIT_MS, (resolve, reject) => {
+      source.next().then(resolve, reject)
+    })
+    const { done, value: bytes } = await next
+    if (done) return
+    for (let start = 0; start < bytes.length; start += PIECE_LENGTH) yield bytes.subarray(start, start + PIECE_LENGTH)
+  }
 }

@@ -3,7 +3,7 @@ import { Readable } from 'node:stream'
 import type { MediaRequestOptions } from '../../Types/http'
 import type { WAMediaUpload } from '../../Types/message-content'
 import { StatusError } from '../../Types/status-error'
-import { openDownload } from './http-download'
+import { openDownload, readUpTo } from './http-download'
 
 export interface MediaStream {
   stream: Readable
@@ -35,11 +35,7 @@ export const ignoreErrorEvent = (stream: Readable): Readable => stream.on('error
 
 export const toReadable = (bytes: Uint8Array): Readable => Readable.from([bytes], { objectMode: false })
 
-export async function toBuffer(stream: Readable): Promise<Buffer> {
-  const pieces: Uint8Array[] = []
-  for await (const piece of stream) pieces.push(piece)
-  return Buffer.concat(pieces)
-}
+export const toBuffer = (stream: Readable): Promise<Buffer> => readUpTo(stream, Number.POSITIVE_INFINITY)
 
 export const getHttpStream = async (url: string | URL, options?: MediaRequestOptions): Promise<Readable> =>
   (await openDownload(url, options)).stream

@@ -114,10 +114,7 @@ export class MessageRetryManager {
   }
 
   removeRecentMessage(id: string): void {
-    const key = this.messageKeyIndex.get(id)
-    if (key === undefined) return
-    this.recentMessagesMap.delete(key)
-    this.messageKeyIndex.delete(id)
+    this.recentMessagesMap.delete(this.messageKeyIndex.get(id) ?? '')
   }
 
   /** Decides whether to recreate a session: always if it is missing or on a MAC error, otherwise at most hourly. */
@@ -229,7 +226,6 @@ export class MessageRetryManager {
   clear(): void {
     this.recentMessagesMap.clear()
     this.recentPeerRequests.clear()
-    this.messageKeyIndex.clear()
     this.sessionRecreateHistory.clear()
     this.retryCounters.clear()
     this.baseKeys.clear()

@@ -3,7 +3,7 @@ import type { WAMessageKey } from '../../Types/message'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { getAuthorJids } from '../common/generics'
 import { addressesOf } from '../keys/addresses'
-import type { MessageProcessingContext, Processing } from './context'
+import type { Processing } from './context'
 import { decryptEventResponse, type EventContext } from './secret-answers'
 import type { EventAnswer } from './tallies'
 
@@ -60,13 +60,13 @@ function openWithAny(
   throw failure
 }
 
-const authorAddresses = (key: WAMessageKey, context: MessageProcessingContext): Promise<string[]> =>
+const authorAddresses = (key: WAMessageKey, context: Processing['context']): Promise<string[]> =>
   allAddresses(key.fromMe ? [context.creds.me?.id, context.creds.me?.lid] : getAuthorJids(key), context)
 
 /** These JIDs and their stored PN or LID counterparts, without devices. */
 async function allAddresses(
   jids: (string | null | undefined)[],
-  { signalRepository }: MessageProcessingContext,
+  { signalRepository }: Processing['context'],
 ): Promise<string[]> {
   const found = await Promise.all(jids.map(jid => (jid ? addressesOf(jid, signalRepository) : [])))
   return [...new Set(found.flat().map(jidNormalizedUser))]

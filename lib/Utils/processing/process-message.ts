@@ -1,4 +1,4 @@
-import type { Logger } from '../../Types/logger'
+import { pino } from 'pino'
 import type { WAMessage } from '../../Types/message'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import { toNumber } from '../common/numbers'
@@ -11,16 +11,7 @@ import { isSpoofed, processProtocolMessage } from './protocol-messages'
 
 export type { MessageProcessingContext } from './context'
 
-const skip = () => {}
-const silent: Logger = {
-  level: 'silent',
-  child: () => silent,
-  trace: skip,
-  debug: skip,
-  info: skip,
-  warn: skip,
-  error: skip,
-}
+const silent = pino({ level: 'silent' })
 
 /** Emits the events that follow from a message, after its 'messages.upsert'. */
 export async function processMessage(message: WAMessage, context: MessageProcessingContext): Promise<void> {

@@ -1,6 +1,6 @@
 import { proto } from '../../../ZIZidur'
 import type { WAMessage } from '../../Types/message'
-import type { MessageProcessingContext, Processing } from './context'
+import type { Processing } from './context'
 
 type Result = proto.Message.PeerDataOperationRequestResponseMessage.PeerDataOperationResult
 
@@ -26,7 +26,7 @@ export async function receiveResentMessages(
 
 async function resentMessage(
   { placeholderMessageResendResponse }: Result,
-  context: MessageProcessingContext,
+  context: Processing['context'],
 ): Promise<WAMessage | undefined> {
   const bytes = placeholderMessageResendResponse?.webMessageInfoBytes
   if (!bytes?.length) return undefined
@@ -43,7 +43,7 @@ async function resentMessage(
 
 /** Never rejects: a cache that fails costs the stanza's metadata, not the message. */
 async function takePlaceholder(
-  { placeholderResendCache, logger }: MessageProcessingContext,
+  { placeholderResendCache, logger }: Processing['context'],
   id: string,
 ): Promise<WAMessage | true | undefined> {
   try {
@@ -51,7 +51,7 @@ async function takePlaceholder(
     await placeholderResendCache.del(id)
     return placeholder
   } catch (error) {
-    logger?.warn({ error, msgId: id }, 'failed to read the placeholder resend cache')
+    logger.warn({ error, msgId: id }, 'failed to read the placeholder resend cache')
     return undefined
   }
 }
