@@ -3,7 +3,7 @@ import { assertMeId } from '../../Utils/keys/auth-utils'
 import { jidNormalizedUser } from '../../WABinary/jid-utils'
 import type { CoreSocket } from '../core'
 import { node } from '../nodes'
-import type { MessagesRecvSocket } from '../receiving'
+import type { MessagesSocket } from '../sending'
 import { parseCatalogNode, parseCollectionsNode, parseOrderDetailsNode } from './catalog-nodes'
 import { businessRequest, bytesNode, imageSize, textNode } from './request'
 
@@ -11,7 +11,7 @@ const PAGE_SIZE = 10
 const COLLECTION_LIMIT = 51
 
 export async function getCatalog(
-  socket: MessagesRecvSocket,
+  socket: MessagesSocket,
   { jid, limit, cursor }: CatalogOptions = {},
 ): Promise<CatalogPage> {
   const catalog = node('product_catalog', { jid: businessJid(socket, jid), allow_shop_source: 'true' }, [
@@ -24,7 +24,7 @@ export async function getCatalog(
 
 /** `limit` applies both to the collections and to the products in each. */
 export async function getCollections(
-  socket: MessagesRecvSocket,
+  socket: MessagesSocket,
   jid?: string,
   limit = COLLECTION_LIMIT,
 ): Promise<{ collections: ProductCollection[] }> {
@@ -52,5 +52,5 @@ export async function getOrderDetails(
   )
 }
 
-const businessJid = ({ authState }: MessagesRecvSocket, jid?: string) =>
+const businessJid = ({ authState }: MessagesSocket, jid?: string) =>
   jidNormalizedUser(jid || assertMeId(authState.creds))

@@ -4,16 +4,16 @@ import type { BinaryNode } from '../../WABinary/types'
 import type { CoreSocket } from '../core'
 import { node, numberIn } from '../nodes'
 import { queryAnswered } from '../query-answered'
-import type { MessagesRecvSocket } from '../receiving'
+import type { MessagesSocket } from '../sending'
 import { parseProductNode, toProductNode } from './catalog-nodes'
 import { uploadingNecessaryImagesOfProduct } from './pictures'
 import { businessRequest, bytesNode, imageSize, textNode } from './request'
 
-export const productCreate = (socket: MessagesRecvSocket, product: ProductInput) =>
+export const productCreate = (socket: MessagesSocket, product: ProductInput) =>
   saveProduct(socket, 'product_catalog_add', undefined, { ...product, isHidden: product.isHidden ?? false })
 
 /** Updates only the fields that are set. */
-export const productUpdate = (socket: MessagesRecvSocket, productId: string, update: ProductInput) =>
+export const productUpdate = (socket: MessagesSocket, productId: string, update: ProductInput) =>
   saveProduct(socket, 'product_catalog_edit', productId, update)
 
 export async function productDelete(socket: CoreSocket, productIds: string[]): Promise<{ deleted: number }> {
@@ -24,7 +24,7 @@ export async function productDelete(socket: CoreSocket, productIds: string[]): P
 
 /** Returns the product as the server stored it, if the reply includes it. */
 async function saveProduct(
-  socket: MessagesRecvSocket,
+  socket: MessagesSocket,
   action: string,
   productId: string | undefined,
   input: ProductInput,

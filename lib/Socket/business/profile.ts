@@ -6,7 +6,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import type { CoreSocket } from '../core'
 import { node } from '../nodes'
 import { queryAnswered } from '../query-answered'
-import type { MessagesRecvSocket } from '../receiving'
+import type { MessagesSocket } from '../sending'
 import { uploadPicture } from './pictures'
 import { businessRequest, textNode } from './request'
 
@@ -34,7 +34,7 @@ const dayNode = ({ day, mode, openTimeInMinutes, closeTimeInMinutes }: BusinessD
   })
 
 /** Returns the photo's id, which `removeCoverPhoto` takes. */
-export async function updateCoverPhoto(socket: MessagesRecvSocket, photo: WAMediaUpload): Promise<number> {
+export async function updateCoverPhoto(socket: MessagesSocket, photo: WAMediaUpload): Promise<number> {
   const { waUploadToServer: upload, logger } = socket
   const { fbid, meta_hmac: token, ts } = await uploadPicture(photo, 'biz-cover-photo', { upload, logger })
   if (isStringNullOrEmpty(fbid) || isStringNullOrEmpty(token) || isStringNullOrEmpty(ts)) {

@@ -1,13 +1,12 @@
 import type { WAMediaUpload } from '../../Types/message-content'
 import type { NewsletterCreateResult, NewsletterMetadata, NewsletterUpdate } from '../../Types/newsletter'
 import { generateProfilePicture } from '../../Utils/media/thumbnails'
-import type { CoreSocket } from '../core'
 import { QueryIds, unexpectedStructure, XWAPaths } from '../mex'
-import { mutate, read } from './gateway'
+import { type Gateway, mutate, read } from './gateway'
 import { parseNewsletterCreateResponse } from './metadata'
 
 export async function newsletterCreate(
-  socket: CoreSocket,
+  socket: Gateway,
   name: string,
   description?: string,
 ): Promise<NewsletterCreateResult> {
@@ -19,45 +18,40 @@ export async function newsletterCreate(
 }
 
 /** Returns the raw GraphQL result. The newsletter's settings can't be changed this way. */
-export const newsletterUpdate = (socket: CoreSocket, jid: string, updates: NewsletterUpdate): Promise<unknown> =>
+export const newsletterUpdate = (socket: Gateway, jid: string, updates: NewsletterUpdate): Promise<unknown> =>
   mutate(socket, QueryIds.UPDATE_METADATA, 'xwa2_newsletter_update', {
     newsletter_id: jid,
     updates: { ...updates, settings: null },
   })
 
-export const newsletterUpdateName = (socket: CoreSocket, jid: string, name: string) =>
+export const newsletterUpdateName = (socket: Gateway, jid: string, name: string) =>
   newsletterUpdate(socket, jid, { name })
 
-export const newsletterUpdateDescription = (socket: CoreSocket, jid: string, description: string) =>
+export const newsletterUpdateDescription = (socket: Gateway, jid: string, description: string) =>
   newsletterUpdate(socket, jid, { description })
 
-export async function newsletterUpdatePicture(
-  socket: CoreSocket,
-  jid: string,
-  content: WAMediaUpload,
-): Promise<unknown> {
+export async function newsletterUpdatePicture(socket: Gateway, jid: string, content: WAMediaUpload): Promise<unknown> {
   const { img } = await generateProfilePicture(content)
   return newsletterUpdate(socket, jid, { picture: img.toString('base64') })
 }
 
-export const newsletterRemovePicture = (socket: CoreSocket, jid: string) =>
-  newsletterUpdate(socket, jid, { picture: '' })
+export const newsletterRemovePicture = (socket: Gateway, jid: string) => newsletterUpdate(socket, jid, { picture: '' })
 
-export async function newsletterAdminCount(socket: CoreSocket, jid: string): Promise<number | undefined> {
+export async function newsletterAdminCount(socket: Gateway, jid: string): Promise<number | undefined> {
   const path = XWAPaths.xwa2_newsletter_admin_count
   const answer = await read<{ admin_count?: number } | null>(socket, QueryIds.ADMIN_COUNT, path, { newsletter_id: jid })
   return answer?.admin_count
 }
 
-export async function newsletterChangeOwner(socket: CoreSocket, jid: string, newOwnerJid: string): Promise<void> {
+export async function newsletterChangeOwner(socket: Gateway, jid: string, newOwnerJid: string): Promise<void> {
   const variables = { newsletter_id: jid, user_id: newOwnerJid }
   await mutate(socket, QueryIds.CHANGE_OWNER, XWAPaths.xwa2_newsletter_change_owner, variables)
 }
 
-export async function newsletterDemote(socket: CoreSocket, jid: string, userJid: string): Promise<void> {
+export async function newsletterDemote(socket: Gateway, jid: string, userJid: string): Promise<void> {
   await mutate(socket, QueryIds.DEMOTE, XWAPaths.xwa2_newsletter_demote, { newsletter_id: jid, user_id: userJid })
 }
 
-export async function newsletterDelete(socket: CoreSocket, jid: string): Promise<void> {
+export async function newsletterDelete(socket: Gateway, jid: string): Promise<void> {
   await mutate(socket, QueryIds.DELETE, XWAPaths.xwa2_newsletter_delete_v2, { newsletter_id: jid })
 }

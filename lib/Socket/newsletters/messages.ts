@@ -1,16 +1,16 @@
 import { StatusError } from '../../Types/status-error'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import type { CoreSocket } from '../core'
 import { node } from '../nodes'
 import { queryAnswered } from '../query-answered'
+import type { Gateway } from './gateway'
 
 /** The "edit" code for a sender revoking their own message. */
 const SENDER_REVOKE = '7'
 
 /** Reacts to the message with that `server_id`. Without `reaction`, removes ours. */
 export async function newsletterReactMessage(
-  socket: CoreSocket,
+  socket: Gateway,
   jid: string,
   serverId: string,
   reaction?: string,
@@ -24,7 +24,7 @@ export async function newsletterReactMessage(
 
 /** Returns the raw reply, or `undefined` on timeout. */
 export function newsletterFetchMessages(
-  socket: CoreSocket,
+  socket: Gateway,
   jid: string,
   count: number,
   since?: number,
@@ -39,14 +39,11 @@ export function newsletterFetchMessages(
 }
 
 /** Subscribes to the newsletter's live updates, which arrive as notifications. Returns the subscription's duration. */
-export async function subscribeNewsletterUpdates(
-  socket: CoreSocket,
-  jid: string,
-): Promise<{ duration: string } | null> {
+export async function subscribeNewsletterUpdates(socket: Gateway, jid: string): Promise<{ duration: string } | null> {
   const answer = await queryAnswered(socket, newsletterRequest(socket, 'set', jid, node('live_updates', {}, [])))
   const duration = getBinaryNodeChild(answer, 'live_updates')?.attrs.duration
   return duration ? { duration } : null
 }
 
-const newsletterRequest = ({ generateMessageTag }: CoreSocket, type: 'get' | 'set', to: string, child: BinaryNode) =>
+const newsletterRequest = ({ generateMessageTag }: Gateway, type: 'get' | 'set', to: string, child: BinaryNode) =>
   node('iq', { id: generateMessageTag(), type, xmlns: 'newsletter', to }, [child])

@@ -1,5 +1,6 @@
 import type { EventEmitter, ZodadezEvent, ZodadezEventMap } from '../../Types/events'
-import { connectionClosed, promiseTimeout } from './timing'
+import { connectionClosed } from './timing'
+import { abortableWait } from './waiting'
 
 type Emitter = Pick<EventEmitter, 'on' | 'off'> & { destroyed?: AbortSignal }
 
@@ -12,14 +13,9 @@ export const bindWaitForEvent =
   (check: (payload: ZodadezEventMap[E]) => Promise<boolean | undefined>, timeoutMs?: number): Promise<void> => {
     // Captured here, as the event's stack would not show the caller
     const trace = connectionClosed()
-    let stopListening = () => {}
-
-    return promiseTimeout<void>(timeoutMs, (resolve, reject) => {
-      const onClosed = () => reject(connectionClosed({ stack: trace.stack }))
+    return abortableWait<void>(ev.destroyed, timeoutMs, (resolve, reject) => {
       const onUpdate = ({ connection, lastDisconnect }: ZodadezEventMap['connection.update']) => {
-        if (connection !== 'close') return
-        if (lastDisconnect?.error) reject(lastDisconnect.error)
-        else onClosed()
+        if (connection === 'close') reject(lastDisconnect?.error ?? connectionClosed({ stack: trace.stack }))
       }
       const onPayload = async (payload: ZodadezEventMap[E]) => {
         try {
@@ -28,15 +24,13 @@ export const bindWaitForEvent =
           // A check that throws counts as no match; keep waiting
         }
       }
-      stopListening = () => {
-        ev.off('connection.update', onUpdate)
-        ev.off(event, onPayload)
-        ev.destroyed?.removeEventListener('abort', onClosed)
-      }
       ev.on('connection.update', onUpdate)
       ev.on(event, onPayload)
-      ev.destroyed?.addEventListener('abort', onClosed)
-    }).finally(() => stopListening())
+      return () => {
+        ev.off('connection.update', onUpdate)
+        ev.off(event, onPayload)
+      }
+    })
   }
 
 export const bindWaitForConnectionUpdate = (ev: Emitter) => bindWaitForEvent(ev, 'connection.update')

@@ -201,7 +201,7 @@ export function makeEventBuffer(logger: Logger): EventBuffer {
       historyCache.clear()
       data = makeBufferData()
       removeAllListeners()
-      destruction.abort()
+      destruction.abort(connectionClosed())
       logger.debug('Event buffer destroyed')
     },
   }
