@@ -63,18 +63,15 @@ export const ensureWebCrypto = (): void => {
   }
 }
 
-/** On some Node builds `TextDecoder` throws for `fatal: true`; there it is replaced by one that ignores the option. */
+/** On some Node builds `TextDecoder` throws for `fatal: true`; there it is replaced by one that ignores its options. */
 export const ensureTextDecoder = (): void => {
   const Platform = globalThis.TextDecoder
   try {
     new Platform('utf-8', { fatal: true })
   } catch {
     globalThis.TextDecoder = class extends Platform {
-      constructor(
-        label?: string,
-        { fatal: _, ignoreBOM: __, ...options }: ConstructorParameters<typeof Platform>[1] = {},
-      ) {
-        super(label, options)
+      constructor(label?: string) {
+        super(label)
       }
     }
   }

@@ -345,8 +345,8 @@ export const makeSession = ({ channel, log, folder, loadZodadez, sentMessages, o
 const isSameNumber = (typed: string, linked: string) => typed.slice(-8) === linked.slice(-8)
 
 /**
- * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then. The
- * service may refuse a login with 400 too, but its error carries `data`. With a damaged pairing the handshake breaks off
+ * Whether this device has rejected the service's handshake, as with a wrong root key: the pairing is in order then.
+ * When the service refuses a login with 400, the error carries `data`. With a damaged pairing the handshake breaks off
  * with another error, and counts as refused.
  */
 const hasRejectedHandshake = (code: number | undefined, error: (Error & { data?: unknown }) | undefined): boolean =>

@@ -9,7 +9,7 @@ type UploadCache = NonNullable<SocketConfig['mediaCache']>
 export const makeUploads = () => {
   let cache = makeUploadCache()
   return {
-    /** For one attempt to send: an upload that `clear` finds under way is still stored here, and not reused. */
+    /** Taken anew for each attempt to send, so that an upload that `clear` finds under way is not reused. */
     get cache(): UploadCache {
       return cache
     },
@@ -21,7 +21,7 @@ export const makeUploads = () => {
 
 export type Uploads = ReturnType<typeof makeUploads>
 
-/** By the wall clock: the monotonic one, on which timers and `performance.now()` run, stands still while the phone sleeps. */
+/** By the wall clock: the monotonic one, on which `performance.now()` and timers run, stops while the phone sleeps. */
 const makeUploadCache = (): UploadCache => {
   const uploads = new Map<string, { value: unknown; at: number }>()
 

@@ -171,7 +171,7 @@ export interface MediaGenerationOptions {
   /** The destination. Media for newsletters is uploaded unencrypted. */
   jid?: string
   logger?: Logger
-  /** Caches the uploads of media that was passed by URL. Entries must expire before the media hosts delete the files. */
+  /** Caches the uploads of media passed by URL. Entries must expire before the media hosts delete the files. */
   mediaCache?: Pick<CacheStore, 'get' | 'set'>
   /**
    * The SHA-256 of media that is passed as bytes. With it, these uploads are cached too, except videos and media for

@@ -4,8 +4,8 @@ import { promiseTimeout } from './timing'
 type Start<T> = (resolve: (value: T) => void, reject: (error: unknown) => void) => (() => void) | undefined
 
 /**
- * A promise that rejects with "Timed Out" after `ms`, and with the signal's reason as soon as that is aborted. `start` may
- * return a cleanup function.
+ * A promise that rejects with "Timed Out" after `ms`, and with the signal's reason as soon as that is aborted. `start`
+ * may return a cleanup function.
  */
 export async function abortableWait<T>(
   signal: AbortSignal | undefined,

@@ -146,8 +146,8 @@ async function makeFiles<T>(
 const PIECE_LENGTH = 256 * 1024
 
 /**
- * Rejects when the socket ends, or the source exceeds the idle timeout. Destroying the stream is not enough: one that is
- * made from a generator ends only after the generator's next piece.
+ * Rejects when the socket ends, or the source exceeds the idle timeout. Destroying the stream is not enough: one made
+ * from a generator ends only after the generator's next piece.
  */
 async function* inPieces(stream: Readable, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
   const source: AsyncIterator<Uint8Array> = stream[Symbol.asyncIterator]()
