@@ -58,6 +58,7 @@ export async function prepareWAMessageMedia(
     mimetype: content.mimetype || undefined,
     fileName: content.fileName || undefined,
   })
+  // Taken before the wait for a slot: an outage fails the uploads that were ordered before it
   const orderedAt = performance.now()
   const upload: MediaUploadFunction = (path, file) => options.upload(path, { ...file, orderedAt })
   const file = await preparationSlots.runExclusive(async () => {
@@ -87,7 +88,7 @@ const mergeFields = ({ width, height, ...detected }: FileDescription, callerFiel
   ...(!callerFields.width && width && { width, height }),
 })
 
-/** With a `mediaCache`, media given by URL is read and uploaded once. Bytes are looked up in `uploadEncrypted`. */
+/** Media given by URL is looked up in the `mediaCache` before it is read. `uploadEncrypted` looks up bytes. */
 async function uploadFile(
   media: WAMediaUpload,
   kind: Kind,
@@ -100,8 +101,8 @@ async function uploadFile(
 
   const upload = isJidNewsletter(options.jid) ? uploadUnencrypted : uploadEncrypted
   const file = await upload(media, kind, options, own)
-  const callerFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
-  await cached?.store(mergeFields(file, callerFields))
+  const ownFileFields = Object.fromEntries(FILE_FIELDS.filter(name => name in own).map(name => [name, own[name]]))
+  await cached?.store(mergeFields(file, ownFileFields))
   return file
 }
 
@@ -137,7 +138,7 @@ async function uploadEncrypted(
     duration: kind === 'audio' && own.seconds === undefined,
     waveform: kind === 'audio' && !!own.ptt && own.waveform === undefined,
   }
-  // Bytes can be inspected in memory; only a video needs a file, for ffmpeg
+  // Bytes are inspected in memory, and looked up by their hash. Not so a video: ffmpeg needs a file
   const bytes = media instanceof Uint8Array && kind !== 'video' ? media : undefined
   const cached = bytes && cachedUploadOf(fileSha256B64, kind, options)
   const known = cached && (await cached.find())
@@ -170,6 +171,7 @@ async function uploadOnce(
     return { url, directPath, mediaKey, fileEncSha256, fileSha256, fileLength, mediaKeyTimestamp }
   }
   let uploaded: FileDescription | undefined
+  // `upload` calls this when the link is free. If a caller's own `upload` does not, its result is described below
   const inTurn = async (send: () => Promise<MediaUploadResult>): Promise<MediaUploadResult> => {
     uploaded = await cached?.find()
     if (uploaded) return {}
@@ -180,7 +182,6 @@ async function uploadOnce(
   }
   const fileEncSha256B64 = toBase64(fileEncSha256)
   const result = await upload(encFilePath, { fileEncSha256B64, mediaType: kind, timeoutMs, inTurn })
-  // A caller's own `upload` may ignore `inTurn`
   return uploaded ?? describeUpload(result)
 }
 
