@@ -60,8 +60,14 @@ export function showAbridged(line: string): void {
 
 const abridge = (text: string) => `${text.slice(0, 30)}… (${text.length} characters)`
 
-/** Logged in every run: the 515 stream error that ends a pairing, and the wait for a history that does not come. */
-const EXPECTED = ['{"tag":"stream:error","attrs":{"code":"515"}}', 'Timeout in AwaitingInitialSync']
+const EXPECTED = [
+  // The stream error that ends a pairing
+  '{"tag":"stream:error","attrs":{"code":"515"}}',
+  // The wait for a history that does not come
+  'Timeout in AwaitingInitialSync',
+  // An invitation to a number without an account, which the reply tells too
+  'has no device to write to',
+]
 
 export function showEngineLog(line: string): void {
   if (!EXPECTED.some(text => line.includes(text))) console.error(line)

@@ -24,7 +24,8 @@ runtime.ended.then(async ([code]) => {
 })
 
 if (service) await inviteGuests(service, runtime)
-console.error(
-  '\nNow type commands, one a line: {"name":"status"} or {"name":"sendText","payload":{"phone":"…","text":"…"}}',
-)
+// Dan's number in the demo. On the real service it may be a stranger's
+const payload = service ? { phone: '972500000000', text: 'Dear Dan, it begins at eight' } : { phone: '…', text: '…' }
+const example = JSON.stringify({ name: 'sendText', payload })
+console.error(`\nNow type commands, one a line: {"name":"status"} or ${example}`)
 process.stdin.pipe(runtime.child.stdin)
