@@ -8,7 +8,7 @@ import { type Payload, startRuntimeProcess } from '../dev/runtime-process'
 import { startService } from '../dev/service'
 
 const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
-const runScript = new Function('send', 'on', 'localStorage', 'guests', 'picture', 'show', 'ask', script)
+const runScript = new Function('send, on, localStorage, guests, picture, show, ask', `${script}\nreturn orders`)
 
 test("the guide's script invites each guest once, through a lost connection and a restart of the runtime", async () => {
   const service = await startService()
@@ -33,13 +33,13 @@ test("the guide's script invites each guest once, through a lost connection and 
 
   const stored: Record<string, string> = {}
   service.cut('message', { lost: true })
-  runScript(
+  const orders: { state: string }[] = runScript(
     (name: string, payload: Payload) => runtime.command(name, payload),
     (name: string, listener: () => void) => (listeners[name] = listener),
     { getItem: (key: string) => stored[key] ?? null, setItem: (key: string, value: string) => (stored[key] = value) },
     [{ phone: '972509999999', text: 'Come!' }, ...guests.map(({ phone }) => ({ phone, text: 'Come!' }))],
     `data:image/png;base64,${PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')}`,
-    (code?: string) => code && host.typeCode(code),
+    ({ pairingCode }: { pairingCode?: string }) => pairingCode && host.typeCode(pairingCode),
     async ({ phone }: { phone: string }) => host.read.some(({ sentTo }) => sentTo === `${phone}@s.whatsapp.net`),
   )
 
@@ -50,7 +50,7 @@ test("the guide's script invites each guest once, through a lost connection and 
   confirmAgain()
   runtime = startRuntime()
 
-  const states = () => JSON.parse(stored.party ?? '').orders.map(({ state }: { state: string }) => state)
+  const states = () => orders.map(({ state }) => state)
   await eventually(() => expect(states()).toEqual(['left out', ...guests.map(() => 'invited')]))
   expect(guests.map(({ read }) => new Set(read.map(({ id }) => id)).size)).toEqual(guests.map(() => 1))
   expect(service.complaints).toEqual([])
