@@ -8,7 +8,7 @@ import { type Payload, startRuntimeProcess } from '../dev/runtime-process'
 import { startService } from '../dev/service'
 
 const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
-const runScript = new Function('send, on, localStorage, guests, picture, show, ask', `${script}\nreturn orders`)
+const runScript = new Function('send', 'on', 'localStorage', 'guests', 'picture', 'show', 'ask', script)
 
 test("the guide's script invites each guest once, through a lost connection and a restart of the runtime", async () => {
   const service = await startService()
@@ -33,7 +33,7 @@ test("the guide's script invites each guest once, through a lost connection and 
 
   const stored: Record<string, string> = {}
   service.cut('message', { lost: true })
-  const orders: { state: string }[] = runScript(
+  runScript(
     (name: string, payload: Payload) => runtime.command(name, payload),
     (name: string, listener: () => void) => (listeners[name] = listener),
     { getItem: (key: string) => stored[key] ?? null, setItem: (key: string, value: string) => (stored[key] = value) },
@@ -50,7 +50,7 @@ test("the guide's script invites each guest once, through a lost connection and 
   confirmAgain()
   runtime = startRuntime()
 
-  const states = () => orders.map(({ state }) => state)
+  const states = () => Array.from({ length: 31 }, (_, at) => JSON.parse(stored[`${at} of party`] ?? '{}').state)
   await eventually(() => expect(states()).toEqual(['left out', ...guests.map(() => 'invited')]))
   expect(guests.map(({ read }) => new Set(read.map(({ id }) => id)).size)).toEqual(guests.map(() => 1))
   expect(service.complaints).toEqual([])
