@@ -85,12 +85,13 @@ test('reads and writes of one entry run in call order', async () => {
   expect([steps[1], steps[3], await read()]).toEqual([Buffer.of(1), null, Buffer.of(2)])
 })
 
-test('moving an entry to another id keeps the old file if the new one cannot be written', async () => {
+test('moving an entry to another id keeps the old file, and nothing else, if the new one cannot be written', async () => {
   const { keys } = (await useMultiFileAuthState(home)).state
   await keys.set({ session: { old: Buffer.of(1) } })
   await mkdir(join(home, 'session-new.json'))
   await expect(keys.set({ session: { old: null, new: Buffer.of(1) } })).rejects.toMatchObject({ syscall: 'rename' })
   expect(await keys.get('session', ['old'])).toEqual({ old: Buffer.of(1) })
+  expect((await readdir(home)).sort()).toEqual(['session-new.json', 'session-old.json'])
 })
 
 test('sockets on one folder share their row locks, by whatever path they opened it', async () => {

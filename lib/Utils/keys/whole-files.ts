@@ -49,12 +49,18 @@ export const changeFiles = (written: FileWrite[], removed: string[] = []): Promi
 
 async function writeAtomically({ path, text, flush = false }: FileWrite): Promise<void> {
   const temporaryPath = `${path}.tmp`
-  const file = await open(temporaryPath, 'w', 0o600)
   try {
-    await file.writeFile(text())
-    if (flush) await file.sync()
-  } finally {
-    await file.close()
+    const file = await open(temporaryPath, 'w', 0o600)
+    try {
+      await file.writeFile(text())
+      if (flush) await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporaryPath, path)
+  } catch (error) {
+    // Left behind, it would take the last of a full storage
+    await unlink(temporaryPath).catch(() => {})
+    throw error
   }
-  await rename(temporaryPath, path)
 }
