@@ -133,7 +133,7 @@ export interface TransactionalKeyStore extends SignalKeyStore {
    * Runs `work` under a row's mutex, which all sockets on the same `place` share. The holder must not open a
    * transaction of its own or lock the same row again: either would deadlock.
    */
-  withRowLock<T>(type: 'session' | 'sender-key', id: string, work: () => Promise<T>): Promise<T>
+  withRowLock<T>(type: 'session' | 'sender-key' | 'tctoken', id: string, work: () => Promise<T>): Promise<T>
   /** Runs detached work outside the caller's transaction, where its late writes would miss the commit. */
   outsideTransaction<T>(work: () => T): T
 }

@@ -10,6 +10,28 @@ afterEach(() => void vi.useRealTimers())
 const letWeeksPass = (weeks: number) =>
   vi.useFakeTimers({ now: Date.now() + weeks * TC_TOKEN_BUCKET_DURATION * 1000, toFake: ['Date'] })
 
+test('messages go out while the tctokens cannot be stored', async () => {
+  const service = await startService()
+  const host = service.addAccount({ phone: '491' })
+  const guest = service.addAccount({ phone: '492' })
+  const auth = newAuth()
+  // So long that a message which waits for a commit's retry makes the test time out
+  const socket = await (await linkHost(service, host, auth))({
+    transactionOpts: { maxCommitRetries: 2, delayBetweenTriesMs: 1e9 },
+  })
+  const { set } = auth.keys
+  const storing = vi.fn(() => Promise.reject(new Error('disk full')))
+  auth.keys.set = data => (data.tctoken ? storing() : set(data))
+
+  const token = { tag: 'token', attrs: { type: 'trusted_contact', t: '9' }, content: guest.token }
+  host.notify({ type: 'privacy_token', from: guest.pn }, [{ tag: 'tokens', attrs: {}, content: [token] }])
+  await vi.waitFor(() => expect(storing).toHaveBeenCalled())
+  for (const text of ['Come!', 'Do come!']) await socket.sendMessage(guest.pn, { text })
+  expect(await guest.untilRead(2)).toHaveLength(2)
+  await socket.end()
+  await service.stop()
+})
+
 test("issues the host's token to a contact once a week, and attaches the contact's until it expires", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '491' })

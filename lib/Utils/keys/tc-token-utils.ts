@@ -52,11 +52,12 @@ export async function resolveIssuanceJid(
 }
 
 /**
- * Runs `work` under the token lock, in its own transaction, which commits on return even inside another one. Not
- * reentrant: a nested call deadlocks.
+ * Runs `work` under the lock of all token rows, outside the caller's transaction. It takes no transaction of its own:
+ * while the storage is full, every message would wait for the retries of its commit. Not reentrant: a nested call
+ * deadlocks.
  */
 export function withTcTokens<T>(keys: TransactionalKeyStore, work: () => Promise<T>): Promise<T> {
-  return keys.outsideTransaction(() => keys.transaction(work, 'tctoken'))
+  return keys.outsideTransaction(() => keys.withRowLock('tctoken', TC_TOKEN_INDEX_KEY, work))
 }
 
 /** What is left of a row whose token has expired; `null` deletes it. */
@@ -75,9 +76,8 @@ export const readTcToken = (
     if (!row?.token?.length || !isTcTokenExpired(row.timestamp)) return row
     logger?.debug({ jid: storageJid }, 'tctoken expired, clearing')
     const rest = withoutToken(row)
-    // Outside the transaction, whose commit is retried for a long time: this cleanup is best effort
     await keys
-      .outsideTransaction(() => keys.set({ tctoken: { [storageJid]: rest } }))
+      .set({ tctoken: { [storageJid]: rest } })
       .catch(err => logger?.debug({ jid: storageJid, err }, 'failed to persist tctoken expiry cleanup'))
     return rest
   })
