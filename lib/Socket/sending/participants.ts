@@ -11,6 +11,8 @@ export interface ParticipantNodes {
   /** A "to" element for each device that the message was encrypted for. */
   nodes: BinaryNode[]
   shouldIncludeDeviceIdentity: boolean
+  /** Why encryption failed, by the JID of each device that was left out. */
+  failures: Map<string, unknown>
 }
 
 /**
@@ -38,7 +40,8 @@ export async function encryptForEach(
   dsmMessage?: MessageContent,
 ): Promise<ParticipantNodes> {
   const { inner, config } = sending
-  if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false }
+  const failures = new Map<string, unknown>()
+  if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false, failures }
   const patched = await config.patchMessageBeforeSending(message, recipientJids)
   const copies = new Map(
     Array.isArray(patched)
@@ -57,9 +60,12 @@ export async function encryptForEach(
   // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
   const firstTries = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
   const failed = jids.filter((_, at) => !firstTries[at])
-  if (failed.length) await prepareSessions(sending, failed)
+  const storeError = failed.length ? await prepareSessions(sending, failed) : undefined
   const retries = await inBatches(failed, jid =>
-    encrypt(jid).catch(err => void config.logger.error({ jid, err }, 'Failed to encrypt for recipient')),
+    encrypt(jid).catch(err => {
+      config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
+      failures.set(jid, storeError ?? err)
+    }),
   )
 
   const encrypted = firstTries.map(copy => copy ?? retries.shift()).filter(copy => copy !== undefined)
@@ -70,6 +76,7 @@ export async function encryptForEach(
       content: [encNode(type, ciphertext, extraAttrs)],
     })),
     shouldIncludeDeviceIdentity: encrypted.some(({ type }) => type === 'pkmsg'),
+    failures,
   }
 }
 

@@ -1,4 +1,5 @@
 import { inBatches } from '../../Utils/common/waiting'
+import { isStoreError } from '../../Utils/keys/key-store'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
 import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
@@ -17,26 +18,30 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
 
 /**
  * Like `assertSessions`, for an outgoing message: a refused device does not fail the rest. Our own devices get a
- * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it.
+ * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it. Returns
+ * the error if a session with another device could not be stored.
  */
-export async function prepareSessions(sending: SendingState, jids: string[]): Promise<void> {
+export async function prepareSessions(sending: SendingState, jids: string[]): Promise<unknown> {
   const { me } = sending.inner.authState.creds
   const own = jids.filter(jid => me && isOwnUser(me, jid))
   const others = jids.filter(jid => !own.includes(jid))
-  await Promise.all([
-    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
+  const [storeError] = await Promise.all([
     startSessions(sending, others),
+    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
   ])
+  return storeError
 }
 
-/** Rejects if the IQ fails, but not for errors of single devices. */
-async function startSessions(sending: SendingState, jids: string[]): Promise<void> {
+/** Rejects if the IQ fails, but not for errors of single devices. Returns the error if a session could not be stored. */
+async function startSessions(sending: SendingState, jids: string[]): Promise<unknown> {
   const bundles = await fetchKeyBundles(sending, jids, false)
-  if (!bundles) return
+  if (!bundles) return undefined
   try {
     await parseAndInjectE2ESessions(bundles, sending.inner.signalRepository)
+    return undefined
   } catch (error) {
     sending.config.logger.warn({ error }, 'no session with some of the devices')
+    return isStoreError(error) ? error : undefined
   }
 }
 

@@ -5,7 +5,7 @@ import { Jimp } from '../../Utils/media/jimp'
 import { getBinaryNodeChild, getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
 import type { WASocket } from '../index'
-import { linkHost } from './test-host'
+import { linkHost, newAuth } from './test-host'
 
 let service: Service
 let host: Account
@@ -90,6 +90,33 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   expect(socket.messageRetryManager?.recentMessagesMap.size).toBe(2)
   await socket.end()
 })
+
+test.each([
+  ['the session', 1],
+  ['its next state', 2],
+])(
+  "an invitation fails if %s with the guest's phone can't be stored, and the next try reaches all devices",
+  async (_, write) => {
+    const [owner, guest] = [newPerson({ devices: 1 }), newPerson()]
+    const auth = newAuth()
+    const connect = await linkHost(service, owner, auth)
+    const socket = await connect()
+    const { set } = auth.keys
+    let writes = 0
+    auth.keys.set = async data => {
+      const isOfPhone = Object.keys(data.session ?? {}).some(
+        id => id.startsWith(guest.lid!.split('@')[0]!) && id.endsWith('.0'),
+      )
+      if (isOfPhone && ++writes >= write) throw new Error('disk full')
+      await set(data)
+    }
+    await expect(socket.sendMessage(guest.pn, { text: 'Come!' })).rejects.toThrow('disk full')
+    auth.keys.set = set
+    await socket.sendMessage(guest.pn, { text: 'Come!' })
+    expect((await guest.untilRead(2)).map(({ device }) => device).sort()).toEqual([0, 1])
+    await socket.end()
+  },
+)
 
 const asksForKeysOf = (person: Account, device: number) => (request: BinaryNode) =>
   getBinaryNodeChildren(getBinaryNodeChild(request, 'key'), 'user').some(

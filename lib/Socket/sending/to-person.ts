@@ -1,5 +1,6 @@
 import { StatusError } from '../../Types/status-error'
-import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { isSessionRecordError } from '../../Utils/incoming/stanza-errors'
+import { isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { getDevicesForSend } from './devices'
 import { readContactTokens } from './issue-tokens'
 import { deviceSentCopy, isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
@@ -8,7 +9,8 @@ import type { SendingState } from './state'
 
 /**
  * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
- * message to ourselves: it rejects if none of the recipient's devices gets a copy.
+ * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if the phone is left out although
+ * there is a session with it.
  */
 export async function encryptForPerson(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, message, me, options, encAttrs } = outgoing
@@ -26,7 +28,12 @@ export async function encryptForPerson(sending: SendingState, outgoing: Outgoing
     encryptForEach(sending, others, message, encAttrs),
     forPhoneOnly ? undefined : readContactTokens(sending, jid),
   ])
-  if (!(isToSelf ? forOwn : forOthers).nodes.length) throw new StatusError('All encryptions failed')
+  const forRecipient = isToSelf ? forOwn : forOthers
+  if (!forRecipient.nodes.length) throw new StatusError('All encryptions failed')
+  // It could never ask for this message, of which it would not know. As when the storage is full for a moment
+  for (const [device, failure] of forRecipient.failures) {
+    if (!jidDecode(device)?.device && !isSessionRecordError(failure)) throw failure
+  }
   const nodes = [...forOwn.nodes, ...forOthers.nodes]
 
   const patched = await sending.config.patchMessageBeforeSending(message, [jid])

@@ -45,18 +45,36 @@ const NON_TRANSACTIONAL_TYPES: ReadonlySet<string> = new Set<SignalKeyType>([
   'lid-mapping',
 ])
 
+const storeErrors = new WeakSet<object>()
+
+/** Whether the key store itself has failed, as when the storage is full: then the same work may succeed later. */
+export const isStoreError = (error: unknown): boolean => storeErrors.has(error as object)
+
+async function markErrors<T>(access: Promise<T>): Promise<T> {
+  try {
+    return await access
+  } catch (error) {
+    if (error instanceof Error) storeErrors.add(error)
+    throw error
+  }
+}
+
 /** Adds transactions to a key store. Once `ended` is aborted, a failed commit is not retried. */
 export function addTransactionCapability(
-  store: SignalKeyStore,
+  baseStore: SignalKeyStore,
   logger: Logger,
   options: TransactionOptions,
   ended?: AbortSignal,
 ): TransactionalKeyStore {
+  const store: SignalKeyStore = {
+    get: (type, ids) => markErrors(baseStore.get(type, ids)),
+    set: data => markErrors(baseStore.set(data)),
+  }
   const owner = Symbol('key store')
   const transactionLocks = makeKeyedMutex()
   const readLocks = makeKeyedMutex()
   const writeLocks = makeMultiKeyMutex()
-  const place = placeOf(store)
+  const place = placeOf(baseStore)
 
   async function readInTransaction(transaction: Transaction, type: SignalKeyType, ids: string[]): Promise<Entries> {
     const cached = entriesOf(transaction.cache, type)
@@ -277,15 +295,14 @@ export function makeCacheableSignalKeyStore(
 
     set: data =>
       mutex(async () => {
-        let keys = 0
-        for (const type of typesOf(data)) {
-          for (const [id, value] of Object.entries<Value>(data[type] ?? {})) {
-            await cache.set(keyOf(type, id), value)
-            keys++
-          }
-        }
-        logger?.trace({ keys }, 'updated cache')
+        const entries = typesOf(data).flatMap(type =>
+          Object.entries<Value>(data[type] ?? {}).map(([id, value]) => ({ key: keyOf(type, id), value })),
+        )
+        // A write that fails may have stored a part: the next read asks the store
+        for (const { key } of entries) await cache.del(key)
         await store.set(data)
+        for (const { key, value } of entries) await cache.set(key, value)
+        logger?.trace({ keys: entries.length }, 'updated cache')
       }),
 
     // Under the mutex, or a read in flight would put back what was cleared.
