@@ -44,7 +44,8 @@ test('a stored pair serves all devices in both directions, from memory and after
     expect(await known.getPNsForLIDs(['888@lid', '123@s.whatsapp.net'])).toBeNull()
     await known.storeLIDPNMappings([{ lid: '777@lid', pn: '123@s.whatsapp.net' }])
   }
-  expect(store.set).toHaveBeenCalledTimes(1)
+  // The two directions
+  expect(store.set).toHaveBeenCalledTimes(2)
 })
 
 test("looking up a user's old LID does not replace their new one", async () => {
@@ -79,6 +80,21 @@ test('device 99 maps to the hosted servers, even when asked for on the user serv
   const [pn, lid] = ['123:99@s.whatsapp.net', '777:99@hosted.lid']
   expect(await mapping.getLIDsForPNs([pn])).toEqual([{ pn: '123:99@hosted', lid }])
   expect(await mapping.getLIDForPN(pn)).toBe(lid)
+})
+
+test('a mapping of which only one direction could be stored is completed the next time', async () => {
+  const { rows, store, mapping, restart } = setUp()
+  const pair = { lid: '777@lid', pn: '123@s.whatsapp.net' }
+  store.set.mockImplementationOnce(async data => {
+    const { '777_reverse': failed, ...stored } = data['lid-mapping'] ?? {}
+    for (const [id, value] of Object.entries(stored)) rows.set(id, value)
+    if (failed) throw new Error('disk full')
+  })
+  await expect(mapping.storeLIDPNMappings([pair])).rejects.toThrow('disk full')
+
+  const known = restart()
+  await known.storeLIDPNMappings([pair])
+  expect(await known.getPNForLID(pair.lid)).toBe('123:0@s.whatsapp.net')
 })
 
 test('a mapping is cached only if storing it succeeds, and outlasts the rollback of a transaction', async () => {

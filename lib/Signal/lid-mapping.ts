@@ -93,11 +93,10 @@ export class LIDMappingStore implements LIDMappingOperations {
 
     const pairMap = Object.fromEntries(changed)
     this.logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
-    const rows = changed.flatMap(([pnUser, lidUser]) => [
-      [this.#lidUsers.rowId(pnUser), lidUser],
-      [this.#pnUsers.rowId(lidUser), pnUser],
-    ])
-    await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
+    const byLID = changed.map(([pnUser, lidUser]) => [this.#pnUsers.rowId(lidUser), pnUser])
+    const byPN = changed.map(([pnUser, lidUser]) => [this.#lidUsers.rowId(pnUser), lidUser])
+    // The PN's row comes last: it marks the pair as known, and so as complete
+    for (const rows of [byLID, byPN]) await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
     for (const [pnUser, lidUser] of changed) {
       this.#lidUsers.cache.set(pnUser, lidUser)
       this.#pnUsers.cache.set(lidUser, pnUser)
