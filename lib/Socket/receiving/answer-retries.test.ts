@@ -143,6 +143,20 @@ test.each<[what: string, receipts: (RetryOptions & { isRefused?: false })[]]>([
   await eventually(() => expect(guest.read.filter(({ id }) => id === next!.key.id)).toHaveLength(2))
 })
 
+test.each([0, 1])(
+  'device %s reads its invitation at its second retry receipt, if the service refuses the key request for the first',
+  async device => {
+    const options = { device, id, from: socket.user!.lid! }
+    guest.loseSessions(device)
+    const accept = service.refuse('encrypt/key', 503)
+    guest.askAgain(options)
+    await eventually(() => expect(guest.unreadable).toMatchObject([{ device, id }]))
+    guest.askAgain(options, { count: 2, withKeys: true })
+    await eventually(() => expect(guest.read.filter(reading => reading.device === device)).toHaveLength(2))
+    accept()
+  },
+)
+
 test('undecryptable messages with its id and requests to our own phone evict no invitation from the retry cache', async () => {
   // The undecryptable messages exhaust the retries of that id
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]

@@ -76,7 +76,8 @@ async function renewAndResend(
     // Counted per receipt above and per resend here: at the default limit of 5, the first message is resent twice
     await updateSendMessageAgainCount(receiving, id, device)
     await inner.relayMessage(chat, message, { messageId: id, ...to })
-    if (!sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
+    // In its old session the device may fail again, and ask once more
+    if (!sendToAll && renewal.hasNewSession) inner.messageRetryManager?.markRetrySuccess(id)
   }
 }
 
@@ -146,21 +147,30 @@ async function findMessage(
 
 /** How the session with the device was renewed, for the log. */
 interface Renewal {
+  /** False if the server gave no key bundle. */
+  hasNewSession: boolean
   injectedFromBundle: boolean
   shouldRecreateSession: boolean
   recreateReason?: string
 }
 
-/** Starts a new session from the receipt's key bundle, or else from one fetched from the server. */
+/**
+ * Starts a new session from the receipt's key bundle, or else from one fetched from the server. Without either, the
+ * device gets its message in the old session: if it can't read that, its next retry receipt has a key bundle.
+ */
 async function renewSession(receiving: ReceivingState, receipt: RetryReceipt): Promise<Renewal> {
+  const { inner, config } = receiving
   const { device, attempt } = receipt
   const injectedFromBundle = await injectSessionFromReceipt(receiving, receipt)
   if (await isStale(receiving, receipt)) await dropSession(receiving, device)
-  if (injectedFromBundle) return { injectedFromBundle, shouldRecreateSession: false }
+  if (injectedFromBundle) return { hasNewSession: true, injectedFromBundle, shouldRecreateSession: false }
 
   const recreateReason = attempt > 1 ? await recreateSession(receiving, receipt) : undefined
-  await receiving.inner.assertSessions([device], true)
-  return { injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
+  const hasNewSession = await inner.assertSessions([device], true).catch(error => {
+    config.logger.warn({ error, participant: device }, 'no keys for a device that asks for a resend')
+    return false
+  })
+  return { hasNewSession, injectedFromBundle, shouldRecreateSession: recreateReason !== undefined, recreateReason }
 }
 
 /** Starts a session from the receipt's key bundle. Returns whether it did. */
