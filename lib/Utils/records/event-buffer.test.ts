@@ -37,10 +37,11 @@ const editBy = (participant: string): Emission => [
   'messages.update',
   [{ key: inGroup(participant), update: { message: { editedMessage: { message: { conversation: 'new' } } } } }],
 ]
-const revokeBy = (participant: string): Emission => {
-  const update = { message: null, messageStubType: 1, key: { ...inGroup(participant), id: 'revocation' } }
-  return ['messages.update', [{ key: inGroup(participant), update }]]
-}
+const revocationOf = (key: WAMessage['key']) => ({
+  key,
+  update: { message: null, messageStubType: 1, key: { ...key, id: 'revocation' } },
+})
+const revokeBy = (participant: string): Emission => ['messages.update', [revocationOf(inGroup(participant))]]
 const answersOf = (...guests: string[]) => ({
   eventResponses: guests.map(remoteJid => ({ eventResponseMessageKey: { remoteJid } })),
 })
@@ -136,6 +137,20 @@ describe('merging buffered events', () => {
         'messages.update': ['mallory', 'admin'].flatMap(
           name => revokeBy(name)[1] as ZodadezEventMap['messages.update'],
         ),
+      },
+    ],
+    [
+      'a message that its author revokes keeps its key, whichever comes first',
+      [
+        ['messages.update', [revocationOf(message('1').key)]],
+        ['messages.upsert', { messages: [message('1'), message('2')], type: 'append' }],
+        ['messages.update', [revocationOf(message('2').key)]],
+      ],
+      {
+        'messages.upsert': {
+          messages: ['1', '2'].map(id => message(id, { message: null, messageStubType: 1 })),
+          type: 'append',
+        },
       },
     ],
     [

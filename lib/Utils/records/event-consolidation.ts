@@ -185,7 +185,7 @@ const mergeRules: MergeRules = {
       const id = stringifyMessageKey(key)
       const held = data.historySets.messages.get(id) ?? data.messageUpserts.get(id)?.message
       if (held && !isForeignChange(incoming, held)) {
-        applyUpdate(held, update)
+        updateMessage(held, update)
         if (update.status === WAMessageStatus.READ && !key.fromMe) countAsRead(data, held, logger)
         continue
       }
@@ -348,13 +348,17 @@ function applyUpdate(held: Partial<WAMessage>, { eventResponses, ...update }: Pa
   for (const response of eventResponses ?? []) updateMessageWithEventResponse(held, response)
 }
 
+/** The update of a revoked message has the revocation's key: the message keeps its own. */
+const updateMessage = (message: WAMessage, { key: _, ...update }: Partial<WAMessage>): void =>
+  applyUpdate(message, update)
+
 function absorbMessageUpdates(data: BufferedEvents, message: WAMessage, logger: Logger): void {
   const id = stringifyMessageKey(message.key)
   const pending = data.messageUpdates.get(id)
   if (!pending) return
   for (const { update } of pending.filter(update => !isForeignChange(update, message))) {
     logger.debug('absorbed prior message update in message upsert')
-    applyUpdate(message, update)
+    updateMessage(message, update)
   }
   const foreign = pending.filter(update => isForeignChange(update, message))
   if (foreign.length) data.messageUpdates.set(id, foreign)
