@@ -39,7 +39,8 @@ export interface MediaUploadResult {
   mediaUrl?: string
   directPath?: string
   meta_hmac?: string
-  fbid?: number
+  /** Text if it has too many digits for a number. */
+  fbid?: number | string
   ts?: number
 }
 

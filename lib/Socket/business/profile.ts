@@ -34,7 +34,7 @@ const dayNode = ({ day, mode, openTimeInMinutes, closeTimeInMinutes }: BusinessD
   })
 
 /** Returns the photo's id, which `removeCoverPhoto` takes. */
-export async function updateCoverPhoto(socket: MessagesSocket, photo: WAMediaUpload): Promise<number> {
+export async function updateCoverPhoto(socket: MessagesSocket, photo: WAMediaUpload): Promise<number | string> {
   const { waUploadToServer: upload, logger } = socket
   const { fbid, meta_hmac: token, ts } = await uploadPicture(photo, 'biz-cover-photo', { upload, logger })
   if (isStringNullOrEmpty(fbid) || isStringNullOrEmpty(token) || isStringNullOrEmpty(ts)) {

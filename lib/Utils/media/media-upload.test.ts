@@ -154,6 +154,20 @@ it('uploads through a fetch dispatcher', async () => {
   }
 })
 
+it('returns a file id that is too long for a number as text', async () => {
+  vi.stubGlobal('fetch', async () => new Response('{"url":"taken","fbid": 123456789012345678}'))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const path = join(folder, 'cover')
+  await writeFile(path, 'cover')
+  const reply = await uploadMedia({
+    url: 'https://host',
+    filePath: path,
+    headers: {},
+    agent: fetchDispatcher() as never,
+  })
+  expect(reply?.fbid).toBe('123456789012345678')
+})
+
 it('follows a redirect to https', async () => {
   first.fault = { redirectTo: `https://${second.hostname}` }
   expect((await upload()).host).toBe(second.hostname)

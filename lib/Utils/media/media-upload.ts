@@ -19,7 +19,7 @@ interface UploadReply {
   url?: string
   direct_path?: string
   meta_hmac?: string
-  fbid?: number
+  fbid?: number | string
   ts?: number
 }
 
@@ -146,7 +146,8 @@ export async function uploadWithStreamingHttp(upload: Upload, redirects = 0): Pr
 
 function readReply(text: string): UploadReply | undefined {
   try {
-    return JSON.parse(text)
+    // A number of more than 15 digits would be rounded, so a long id is read as text
+    return JSON.parse(text.replace(/("fbid"\s*:\s*)(\d{16,})/, '$1"$2"'))
   } catch {
     return undefined
   }

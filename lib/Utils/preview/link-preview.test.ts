@@ -110,6 +110,13 @@ it('fetches a page once for concurrent guests, and a picture once for all pages 
   expect(requests.sort()).toEqual(['/ann', '/bob', '/picture.png'])
 })
 
+it("changing one guest's preview leaves the next one's as it is", async () => {
+  pages = { '/shared': '<title>Party</title>' }
+  const load = () => getUrlInfo(`${site}/shared`)
+  Object.assign((await load())!, { title: 'Dear Ann' })
+  expect((await load())?.title).toBe('Party')
+})
+
 it('keeps a preview for minutes, even if its picture is too large or cannot be decoded', async () => {
   const withPicture = (path: string) => `<title>Party</title><meta property=og:image content=${path}>`
   pages = {

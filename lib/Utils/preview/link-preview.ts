@@ -47,7 +47,10 @@ export async function getUrlInfo(
       options.fetchOpts?.signal?.throwIfAborted()
       return run()
     })
-  return options.uploadImage ? schedule(load) : previews.get(`${options.thumbnailWidth} ${text}`, load, schedule)
+  if (options.uploadImage) return schedule(load)
+  const cached = await previews.get(`${options.thumbnailWidth} ${text}`, load, schedule)
+  // A copy, since the caller may change it for one guest
+  return cached && { ...cached }
 }
 
 const MAX_DOWNLOAD_MS = PAGE_TIME_LIMIT_MS + PICTURE_TIME_LIMIT_MS
