@@ -20,6 +20,8 @@ export const makeSignalRepository: SocketConfig['makeSignalRepository'] = (auth,
   const { keys } = auth
   const lidMapping = new LIDMappingStore(keys, logger, pnToLIDFunc)
   const storage = makeSignalStorage(auth, logger)
+  const skip = async () => {}
+  const readOnlyStorage = { ...storage, storeSession: skip, saveIdentity: skip, removePreKey: skip }
   const rows: SessionRows = {
     keys,
     lidMapping,
@@ -34,11 +36,14 @@ export const makeSignalRepository: SocketConfig['makeSignalRepository'] = (auth,
   return {
     ...makeGroupSessions(keys),
 
-    decryptMessage: ({ jid, type, ciphertext, budget }) =>
+    decryptMessage: ({ jid, type, ciphertext, budget, isPreview }) =>
       withSessionRow(rows, jid, id =>
-        type === 'pkmsg'
-          ? decryptPreKeyMessage(storage, id, ciphertext, budget)
-          : decryptMessage(storage, id, ciphertext, budget),
+        (type === 'pkmsg' ? decryptPreKeyMessage : decryptMessage)(
+          isPreview ? readOnlyStorage : storage,
+          id,
+          ciphertext,
+          budget,
+        ),
       ),
 
     async encryptMessage({ jid, data }) {

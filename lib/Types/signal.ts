@@ -53,6 +53,8 @@ export interface SignalRepository {
     type: 'pkmsg' | 'msg'
     ciphertext: Uint8Array
     budget?: StepBudget
+    /** Changes nothing in the store, so that the message can be decrypted again. */
+    isPreview?: boolean
   }): Promise<Uint8Array>
   encryptMessage(options: { jid: string; data: Uint8Array }): Promise<{ type: 'pkmsg' | 'msg'; ciphertext: Uint8Array }>
   encryptGroupMessage(options: {

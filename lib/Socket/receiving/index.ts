@@ -39,6 +39,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     retryMutex: makeMutex(),
     renewalMutex: makeMutex(),
     isPausedForRetry: false,
+    isStoreFailing: false,
     offeredPreKeys: newOfferedPreKeys(),
     phoneRequests: newPhoneRequestQuota(),
     inFlight463Recoveries: new Set(),

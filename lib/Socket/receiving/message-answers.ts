@@ -5,6 +5,7 @@ import { pause } from '../../Utils/common/waiting'
 import { extractAddressingContext } from '../../Utils/incoming/decode-wa-message'
 import type { ReceivedMessage } from '../../Utils/incoming/decrypt-wa-message'
 import { isKeyUsed, NACK_REASONS, NO_MESSAGE_FOUND_ERROR_TEXT } from '../../Utils/incoming/stanza-errors'
+import { isStoreError } from '../../Utils/keys/key-store'
 import { getHistoryMsg } from '../../Utils/processing/history'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isJidNewsletter, isJidStatusBroadcast, isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
@@ -139,6 +140,8 @@ async function answerUndecryptable(receiving: ReceivingState, node: BinaryNode, 
       await sendRetryRequest(receiving, node, !getBinaryNodeChild(node, 'enc'))
     } catch (error) {
       config.logger.error({ key, error }, 'Failed to send retry')
+      // Without the keys that could not be stored, only the service can deliver it again
+      if (isStoreError(error)) return
     }
     // Before the pause: the resend may arrive during it under the same id, and a later nack would apply to that
     await acknowledge(receiving, node, NACK_REASONS.UnhandledError)

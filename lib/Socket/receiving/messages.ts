@@ -1,6 +1,8 @@
-import type { WAMessage, WAMessageKey } from '../../Types/message'
+import type { MessageContent, WAMessage, WAMessageKey } from '../../Types/message'
+import { pause } from '../../Utils/common/waiting'
 import { decryptMessageNode, type ReceivedMessage } from '../../Utils/incoming/decrypt-wa-message'
 import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
+import { storeKeysAhead } from '../../Utils/processing/app-state-keys'
 import { cleanMessage } from '../../Utils/records/message-keys'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { areJidsSameUser, isLidUser, isPnUser, jidNormalizedUser } from '../../WABinary/jid-utils'
@@ -22,11 +24,12 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
     return acknowledge(receiving, node, NACK_REASONS.MissingMessageSecret)
   }
 
-  const { creds } = inner.authState
+  const { creds, keys } = inner.authState
+  const storeAhead = (content: MessageContent) => storeKeysAhead(content, keys)
   let received: ReceivedMessage
   try {
     const { id = '', lid = '' } = creds.me ?? {}
-    received = decryptMessageNode(node, id, lid, inner.signalRepository, config.logger)
+    received = decryptMessageNode(node, id, lid, inner.signalRepository, config.logger, storeAhead)
   } catch (error) {
     reportFailure(receiving, node, error)
     return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
@@ -43,7 +46,7 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
 
   // Before decrypting: the session may be stored under the sender's other JID
   await migrateSenderToLID(receiving, fullMessage.key)
-  await withRepeatedPreKey(receiving, node, received.decrypt)
+  if (!(await decryptOnceStorable(receiving, node, received))) return
   cacheOwnMessage(receiving, fullMessage)
   if (!(await answerMessage(receiving, node, received))) return
   try {
@@ -54,6 +57,31 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
     if (fullMessage.message) await inner.placeholderResendCache.del(node.attrs.id!)
   } catch (error) {
     reportFailure(receiving, node, error)
+  }
+}
+
+/**
+ * While the key store fails, as when the storage is full, this tries again as often as a commit does. Returns `false` if
+ * that does not help: unanswered, the message is delivered again at the next login. Those behind it are tried only once.
+ */
+async function decryptOnceStorable(
+  receiving: ReceivingState,
+  node: BinaryNode,
+  { decrypt, fullMessage: { key } }: ReceivedMessage,
+): Promise<boolean> {
+  const { inner, config } = receiving
+  const { maxCommitRetries, delayBetweenTriesMs = 0 } = config.transactionOpts
+  for (let retriesLeft = receiving.isStoreFailing ? 0 : maxCommitRetries - 1; ; retriesLeft--) {
+    try {
+      await withRepeatedPreKey(receiving, node, decrypt)
+      receiving.isStoreFailing = false
+      return true
+    } catch (error) {
+      if (retriesLeft > 0 && (await pause(delayBetweenTriesMs, inner.ended))) continue
+      config.logger.warn({ key, error }, 'left a message unanswered that could not be stored')
+      receiving.isStoreFailing = true
+      return false
+    }
   }
 }
 
@@ -75,7 +103,7 @@ async function migrateSenderToLID({ inner, config }: ReceivingState, key: WAMess
   if (!lid || !pn) return
   try {
     const known = await lidMapping.getPNForLID(lid)
-    if (known && areJidsSameUser(known, pn)) return
+    if (known && areJidsSameUser(known, pn) && (await lidMapping.knownLIDForPN(pn))) return
     await lidMapping.storeLIDPNMappings([{ lid, pn }])
     await migrateSession(pn, lid)
   } catch (error) {

@@ -56,8 +56,11 @@ export async function withRepeatedPreKey(
   if (!preKey || !getBinaryNodeChildren(message, 'enc').some(({ attrs }) => attrs.type === 'pkmsg')) return decrypt()
 
   const wasUsed = await setPresent(receiving, preKey, true)
-  await decrypt()
-  if (wasUsed) await setPresent(receiving, preKey, false)
+  try {
+    await decrypt()
+  } finally {
+    if (wasUsed) await setPresent(receiving, preKey, false)
+  }
 }
 
 /** Returns whether the store changed. Never rejects: a decrypted message must still be delivered. */

@@ -6,6 +6,7 @@ import { proto } from '../../../ZIZidur'
 import { DEFAULT_CONNECTION_CONFIG } from '../../Defaults/config'
 import type { AuthState } from '../../Types/auth'
 import type { CallEvent } from '../../Types/call'
+import type { SocketConfig } from '../../Types/config'
 import { type WAMessage, WAMessageStatus, WAMessageStubType } from '../../Types/message'
 import { initAuthCreds } from '../../Utils/keys/auth-utils'
 import { getAggregateResponsesInEventMessage } from '../../Utils/processing/tallies'
@@ -42,12 +43,13 @@ beforeEach(async () => {
 afterAll(() => service.stop())
 
 /** A socket and what it has emitted: texts in order, and the latest state of each message. */
-function connect() {
+function connect(options: Partial<SocketConfig> = {}) {
   const socket = makeMessagesRecvSocket({
     ...DEFAULT_CONNECTION_CONFIG,
     waWebSocketUrl: service.url,
     logger,
     auth,
+    ...options,
   })
   const receivedTexts: (string | null | undefined)[] = []
   const messageStates = new Map<string | null | undefined, Partial<WAMessage>>()
@@ -66,8 +68,8 @@ function connect() {
   return { socket, receivedTexts, messageStates, calls, closed }
 }
 
-async function connected() {
-  const connection = connect()
+async function connected(options?: Partial<SocketConfig>) {
+  const connection = connect(options)
   await connection.socket.waitForConnectionUpdate(async ({ connection }) => connection === 'open')
   return connection
 }
@@ -102,6 +104,48 @@ test.each(['to the host', 'in a group'])(
     expect([first.receivedTexts, second.receivedTexts]).toEqual([['Yes!'], ['With my sister']])
     expect(service.received('receipt').filter(receipt => receipt?.attrs.type === 'retry')).toEqual([])
     await last.socket.end()
+  },
+)
+
+test.each<[string, 'session' | 'app-state-sync-key']>([
+  ['sessions', 'session'],
+  ['the keys of app-state sync', 'app-state-sync-key'],
+])(
+  "a guest's reply and our phone's keys arrive once %s can be stored, at the next login at the latest",
+  async (_, type) => {
+    const { set } = auth.keys
+    let failuresLeft = 0
+    auth.keys.set = async data => {
+      if (data[type] && failuresLeft-- > 0) throw new Error('disk full')
+      await set(data)
+    }
+    /** The guest writes, and our phone shares a key. Returns a check that the key has arrived. */
+    async function write(conversation: string) {
+      await guest.write(host, { conversation })
+      const key = { keyId: { keyId: Buffer.from(conversation) }, keyData: { keyData: Buffer.of(1) } }
+      const { APP_STATE_SYNC_KEY_SHARE } = proto.Message.ProtocolMessage.Type
+      const protocolMessage = { type: APP_STATE_SYNC_KEY_SHARE, appStateSyncKeyShare: { keys: [key] } }
+      await host.write(host, { protocolMessage }, { category: 'peer' })
+      const id = key.keyId.keyId.toString('base64')
+      return async () => {
+        expect(auth.creds.myAppStateKeyId).toBe(id)
+        expect((await auth.keys.get('app-state-sync-key', [id]))[id]).toMatchObject(key.keyData)
+      }
+    }
+
+    const first = await connected({ transactionOpts: { maxCommitRetries: 3, delayBetweenTriesMs: 1 } })
+    failuresLeft = 2
+    await eventually(await write('Yes!'))
+    failuresLeft = 1000
+    const hasKey = await write('With my sister')
+    await eventually(() => expect(failuresLeft).toBeLessThan(998))
+    await first.socket.end()
+
+    failuresLeft = 0
+    const second = await connected()
+    await eventually(hasKey)
+    await second.socket.end()
+    expect([...first.receivedTexts, ...second.receivedTexts]).toEqual(['Yes!', 'With my sister'])
   },
 )
 
@@ -220,12 +264,16 @@ test.each([
   await socket.end()
 })
 
+/** Deletes the private halves of the host's published pre-keys. */
+const losePreKeys = () =>
+  auth.keys.set({
+    'pre-key': Object.fromEntries(Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])),
+  })
+
 test('an undecryptable message arrives after two retry receipts, the second with a key bundle', async () => {
   const { socket, receivedTexts } = await connected()
-  // The host has lost the private halves of its published pre-keys
-  const lost = Array.from({ length: auth.creds.nextPreKeyId }, (_, id) => [id, null])
+  await losePreKeys()
   const { set } = auth.keys
-  await set({ 'pre-key': Object.fromEntries(lost) })
   // New ones are stored more slowly than the guest answers
   auth.keys.set = async data => {
     if (data['pre-key']) await new Promise(resolve => setTimeout(resolve, 400))
@@ -238,4 +286,20 @@ test('an undecryptable message arrives after two retry receipts, the second with
   expect(requests.map(request => getBinaryNodeChild(request, 'keys') !== undefined)).toEqual([false, true])
   expect(requests[0]?.attrs.id).toBe(id)
   await socket.end()
+})
+
+test('an undecryptable message arrives at the next login if the keys for its retry receipt could not be stored', async () => {
+  const first = await connected({ transactionOpts: { maxCommitRetries: 1 } })
+  await losePreKeys()
+  const { set } = auth.keys
+  const storing = vi.fn(() => Promise.reject(new Error('disk full')))
+  auth.keys.set = data => (data['pre-key'] ? storing() : set(data))
+  await guest.write(host, { conversation: 'Yes!' })
+  await eventually(() => expect(storing).toHaveBeenCalled())
+  await first.socket.end()
+  auth.keys.set = set
+
+  const second = await connected()
+  await eventually(() => expect(second.receivedTexts).toEqual(['Yes!']))
+  await second.socket.end()
 })

@@ -5,6 +5,7 @@ import type { SignalRepository, StepBudget } from '../../Types/signal'
 import { getAllBinaryNodeChildren, getBinaryNodeChild } from '../../WABinary/generic-utils'
 import { isAnyLidUser, isJidNewsletter, isLidUser, isPnUser } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { isStoreError } from '../keys/key-store'
 import { makeStepBudget } from '../keys/step-budget'
 import { unpadRandomMax16 } from '../records/message-plaintext'
 import { getContentType } from '../records/message-records'
@@ -14,20 +15,28 @@ import { isKeyUsed, isSessionRecordError, NO_MESSAGE_FOUND_ERROR_TEXT } from './
 export interface ReceivedMessage extends DecodedMessage {
   /** "peer" for a protocol message from our own phone, which belongs to no chat. */
   category: string | undefined
-  /** Decrypts into `fullMessage`. Never rejects: a failure leaves a CIPHERTEXT stub with the reason. */
+  /**
+   * Decrypts into `fullMessage`. A failure leaves a CIPHERTEXT stub with the reason. Rejects only if the key store fails:
+   * the message's key is still unused then, and the message can be decrypted later.
+   */
   decrypt(): Promise<void>
 }
 
-/** Parses the envelope at once; the content is decrypted by `decrypt`. */
+/**
+ * Parses the envelope at once; the content is decrypted by `decrypt`. `storeAhead` gets the content of a message from our
+ * own phone, which sends some things only once, before the message's key is used up.
+ */
 export function decryptMessageNode(
   stanza: BinaryNode,
   meId: string,
   meLid: string,
   repository: SignalRepository,
   logger: Logger,
+  storeAhead?: (content: MessageContent) => Promise<void>,
 ): ReceivedMessage {
   const decoded = decodeMessageNode(stanza, meId, meLid)
-  const decrypt = () => decryptContent(stanza, decoded, repository, logger)
+  const isFromPhone = stanza.attrs.category === 'peer' && decoded.fullMessage.key.fromMe
+  const decrypt = () => decryptContent(stanza, decoded, repository, logger, isFromPhone ? storeAhead : undefined)
   return { ...decoded, category: stanza.attrs.category, decrypt }
 }
 
@@ -83,6 +92,7 @@ async function decryptContent(
   { fullMessage, author, sender }: DecodedMessage,
   repository: SignalRepository,
   logger: Logger,
+  storeAhead?: (content: MessageContent) => Promise<void>,
 ): Promise<void> {
   const { key } = fullMessage
   const jid = await learnAddress(stanza, author, repository, logger)
@@ -95,20 +105,25 @@ async function decryptContent(
 
   const budget = makeStepBudget()
   const failures: string[] = []
+  let storeError: unknown
   for (const child of selectParts(children, sender)) {
     try {
-      const part = await decryptPart(child, { jid, author, sender }, repository, budget)
+      const from = { jid, author, sender }
+      await storeAhead?.(await decryptPart(child, from, repository, makeStepBudget(), true))
+      const part = await decryptPart(child, from, repository, budget)
       await learnSenderKey(part, fullMessage, author, repository, logger)
       fullMessage.message = fullMessage.message ? Object.assign(fullMessage.message, part) : part
     } catch (error) {
       const about = { key, type: child.attrs.type, sender, author, isSessionRecordError: isSessionRecordError(error) }
       logger.error({ ...about, error }, 'failed to decrypt message')
       failures.push(error instanceof Error ? error.message : `${error}`)
+      if (isStoreError(error)) storeError = error
     }
   }
 
   // If one part had content, the failures of the others don't matter
   if (getContentType(fullMessage.message)) return
+  if (storeError) throw storeError
   const isEmpty = !fullMessage.message && !key.isViewOnce
   const failure = failures.find(text => !isKeyUsed(text)) ?? failures[0] ?? (isEmpty && NO_MESSAGE_FOUND_ERROR_TEXT)
   if (!failure) return
@@ -137,6 +152,7 @@ async function decryptPart(
   { jid, author, sender }: { jid: string; author: string; sender: string },
   repository: SignalRepository,
   budget: StepBudget,
+  isPreview?: boolean,
 ): Promise<MessageContent> {
   const ciphertext = content as Uint8Array
   const decrypt = async () => {
@@ -145,7 +161,7 @@ async function decryptPart(
         return repository.decryptGroupMessage({ group: sender, authorJid: author, msg: ciphertext, budget })
       case 'pkmsg':
       case 'msg':
-        return repository.decryptMessage({ jid, type: attrs.type, ciphertext, budget })
+        return repository.decryptMessage({ jid, type: attrs.type, ciphertext, budget, isPreview })
       default:
         throw new Error(`Unknown e2e type: ${attrs.type}`)
     }
