@@ -10,17 +10,19 @@ import { startService } from '../dev/service'
 const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
 const runScript = new Function('send', 'on', 'localStorage', 'guests', 'picture', 'show', 'ask', script)
 
-test("the guide's script invites each guest once, through a lost connection and a restart of the runtime", async () => {
+test("the guide's script invites each guest once, though it misses the first events, and the connection and the runtime break off", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '972501234567' })
   const guests = Array.from({ length: 30 }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
   const listeners: Record<string, (payload: Payload) => void> = {}
+  // The first ones come while the host is typing the code in another app
+  const missed = new Set<unknown>(['connected', 'ready'])
   const startRuntime = () => {
     const started = startRuntimeProcess(place, service.environment)
     started.lines.on('line', line => {
       const { name, payload } = JSON.parse(line)
-      listeners[name]?.(payload)
+      if (!missed.delete(payload.state ?? name)) listeners[name]?.(payload)
     })
     return started
   }
@@ -53,5 +55,6 @@ test("the guide's script invites each guest once, through a lost connection and 
   const states = () => Array.from({ length: 31 }, (_, at) => JSON.parse(stored[`${at} of party`] ?? '{}').state)
   await eventually(() => expect(states()).toEqual(['left out', ...guests.map(() => 'invited')]))
   expect(guests.map(({ read }) => new Set(read.map(({ id }) => id)).size)).toEqual(guests.map(() => 1))
+  expect(guests[0]?.read[0]?.message.imageMessage?.mimetype).toBe('image/png')
   expect(service.complaints).toEqual([])
 })
