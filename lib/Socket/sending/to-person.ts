@@ -29,11 +29,11 @@ export async function encryptForPerson(sending: SendingState, outgoing: Outgoing
     forPhoneOnly ? undefined : readContactTokens(sending, jid),
   ])
   const forRecipient = isToSelf ? forOwn : forOthers
-  if (!forRecipient.nodes.length) throw new StatusError('All encryptions failed')
-  // It could never ask for this message, of which it would not know. As when the storage is full for a moment
+  // As when the storage is full. The phone could never ask for a message that it does not know of
   for (const [device, failure] of forRecipient.failures) {
     if (!jidDecode(device)?.device && !isSessionRecordError(failure)) throw failure
   }
+  if (!forRecipient.nodes.length) throw new StatusError('All encryptions failed')
   const nodes = [...forOwn.nodes, ...forOthers.nodes]
 
   const patched = await sending.config.patchMessageBeforeSending(message, [jid])
