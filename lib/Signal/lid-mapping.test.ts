@@ -44,8 +44,7 @@ test('a stored pair serves all devices in both directions, from memory and after
     expect(await known.getPNsForLIDs(['888@lid', '123@s.whatsapp.net'])).toBeNull()
     await known.storeLIDPNMappings([{ lid: '777@lid', pn: '123@s.whatsapp.net' }])
   }
-  // The two directions
-  expect(store.set).toHaveBeenCalledTimes(2)
+  expect(store.set).toHaveBeenCalledTimes(1)
 })
 
 test("looking up a user's old LID does not replace their new one", async () => {

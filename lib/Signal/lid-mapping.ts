@@ -84,8 +84,10 @@ export class LIDMappingStore implements LIDMappingOperations {
   async #storeChanged(users: UserPair[]): Promise<void> {
     const known = await this.#lidUsers.find(users.map(({ pnUser }) => pnUser))
     const latest = new Map(users.map(({ pnUser, lidUser }) => [pnUser, lidUser]))
+    // A process that is killed, or a full storage, may have left half a pair
+    const reverse = await this.#pnUsers.find([...latest].flatMap(([pn, lid]) => (known.get(pn) === lid ? [lid] : [])))
     const changed = [...latest].filter(([pnUser, lidUser]) => {
-      if (known.get(pnUser) !== lidUser) return true
+      if (known.get(pnUser) !== lidUser || !reverse.has(lidUser)) return true
       this.logger.debug({ pnUser, lidUser }, 'LID mapping already exists, skipping')
       return false
     })
@@ -93,10 +95,11 @@ export class LIDMappingStore implements LIDMappingOperations {
 
     const pairMap = Object.fromEntries(changed)
     this.logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
-    const byLID = changed.map(([pnUser, lidUser]) => [this.#pnUsers.rowId(lidUser), pnUser])
-    const byPN = changed.map(([pnUser, lidUser]) => [this.#lidUsers.rowId(pnUser), lidUser])
-    // The PN's row comes last: it marks the pair as known, and so as complete
-    for (const rows of [byLID, byPN]) await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
+    const rows = [
+      ...changed.map(([pnUser, lidUser]) => [this.#pnUsers.rowId(lidUser), pnUser]),
+      ...changed.map(([pnUser, lidUser]) => [this.#lidUsers.rowId(pnUser), lidUser]),
+    ]
+    await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
     for (const [pnUser, lidUser] of changed) {
       this.#lidUsers.cache.set(pnUser, lidUser)
       this.#pnUsers.cache.set(lidUser, pnUser)

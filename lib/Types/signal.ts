@@ -53,7 +53,7 @@ export interface SignalRepository {
     type: 'pkmsg' | 'msg'
     ciphertext: Uint8Array
     budget?: StepBudget
-    /** Changes nothing in the store, so that the message can be decrypted again. */
+    /** Uses up no key, so that the message can be decrypted again. */
     isPreview?: boolean
   }): Promise<Uint8Array>
   encryptMessage(options: { jid: string; data: Uint8Array }): Promise<{ type: 'pkmsg' | 'msg'; ciphertext: Uint8Array }>

@@ -69,6 +69,9 @@ async function uploadWithRetries(connection: Connection, count: number): Promise
   }
 }
 
+/** Not the key of outgoing messages: on a full storage they would wait for the retries of the commit. */
+export const PRE_KEY_TRANSACTION = 'pre-keys'
+
 /** Stores the next pre-keys and returns the IQ that uploads them. */
 function preparePreKeyUpload(connection: Connection, count: number): Promise<BinaryNode> {
   const { creds, keys, logger, ending } = connection
@@ -79,7 +82,7 @@ function preparePreKeyUpload(connection: Connection, count: number): Promise<Bin
     ending.signal.throwIfAborted()
     emit(connection, 'creds.update', update)
     return node
-  }, creds.me?.id || 'upload-pre-keys')
+  }, PRE_KEY_TRANSACTION)
 }
 
 /** Is the newest pre-key still in the store? Its absence means that the store has lost keys that peers may use. */

@@ -157,6 +157,15 @@ test.each([0, 1])(
   },
 )
 
+test('a retry receipt from a device without a session costs one key request, also if that is refused', async () => {
+  const device = `${guest.phone}:1@s.whatsapp.net`
+  await socket.signalRepository.deleteSession([device])
+  const before = service.received('encrypt/key').length
+  service.refuse('encrypt/key', 503)
+  expect(await askAgain({ from: device })).toEqual(['encrypt/key'])
+  expect(service.received('encrypt/key')).toHaveLength(before + 1)
+})
+
 test('undecryptable messages with its id and requests to our own phone evict no invitation from the retry cache', async () => {
   // The undecryptable messages exhaust the retries of that id
   const content = [{ tag: 'enc', attrs: { type: 'msg' }, content: Buffer.of(0) }]

@@ -62,6 +62,9 @@ async function renewAndResend(
   await updateSendMessageAgainCount(receiving, receipt.id, device)
 
   const renewal = await renewSession(receiving, receipt)
+  const { hasNewSession } = renewal
+  // A resend would ask for the keys once more, and all invitations wait for the answer
+  if (!hasNewSession && !(await inner.signalRepository.validateSession(device)).exists) return
   if (isJidGroup(chat)) await clearSenderKeyMemory(receiving, chat)
   // A status's audience is known only to its original caller
   const sendToAll = !jidDecode(device)?.device && !isJidStatusBroadcast(chat)
@@ -74,10 +77,10 @@ async function renewAndResend(
       continue
     }
     // Counted per receipt above and per resend here: at the default limit of 5, the first message is resent twice
-    await updateSendMessageAgainCount(receiving, id, device)
+    // In its old session the device may fail again: that neither counts nor settles it
+    if (hasNewSession) await updateSendMessageAgainCount(receiving, id, device)
     await inner.relayMessage(chat, message, { messageId: id, ...to })
-    // In its old session the device may fail again, and ask once more
-    if (!sendToAll && renewal.hasNewSession) inner.messageRetryManager?.markRetrySuccess(id)
+    if (hasNewSession && !sendToAll) inner.messageRetryManager?.markRetrySuccess(id)
   }
 }
 

@@ -17,6 +17,7 @@ import { newOfferedPreKeys } from './offered-pre-keys'
 import { fetchMessageHistory, newPhoneRequestQuota, requestPlaceholderResend } from './phone-requests'
 import { sendRetryRequest } from './retry-requests'
 import { routeStanzas } from './routing'
+import { newUnstoredQuota } from './stanza-limits'
 import type { ReceivingState } from './state'
 import { resumeHistory } from './unfinished-history'
 
@@ -39,7 +40,7 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     retryMutex: makeMutex(),
     renewalMutex: makeMutex(),
     isPausedForRetry: false,
-    isStoreFailing: false,
+    unstoredMessages: newUnstoredQuota(),
     offeredPreKeys: newOfferedPreKeys(),
     phoneRequests: newPhoneRequestQuota(),
     inFlight463Recoveries: new Set(),

@@ -140,7 +140,7 @@ async function answerUndecryptable(receiving: ReceivingState, node: BinaryNode, 
       await sendRetryRequest(receiving, node, !getBinaryNodeChild(node, 'enc'))
     } catch (error) {
       config.logger.error({ key, error }, 'Failed to send retry')
-      // Without the keys that could not be stored, only the service can deliver it again
+      // No retry receipt went out, so only the service can deliver it again
       if (isStoreError(error)) return
     }
     // Before the pause: the resend may arrive during it under the same id, and a later nack would apply to that

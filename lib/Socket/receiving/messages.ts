@@ -1,7 +1,7 @@
 import type { MessageContent, WAMessage, WAMessageKey } from '../../Types/message'
-import { pause } from '../../Utils/common/waiting'
 import { decryptMessageNode, type ReceivedMessage } from '../../Utils/incoming/decrypt-wa-message'
 import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
+import { isStoreError } from '../../Utils/keys/key-store'
 import { storeKeysAhead } from '../../Utils/processing/app-state-keys'
 import { cleanMessage } from '../../Utils/records/message-keys'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
@@ -10,6 +10,7 @@ import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'
 import { answerMessage } from './message-answers'
 import { withRepeatedPreKey } from './offered-pre-keys'
+import { authorOf, sizeOf } from './stanza-limits'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
@@ -35,9 +36,14 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
     return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
   }
   // Nothing is awaited before the mutex: messages are decrypted in the order of their arrival
-  await inner.messageMutex.mutex(() => deliver(receiving, node, received))
+  const deliverInTurn = () => inner.messageMutex.mutex(() => deliver(receiving, node, received))
+  await deliverInTurn().catch(error => {
+    if (!isStoreError(error)) throw error
+    deliverLater(receiving, node, deliverInTurn)
+  })
 }
 
+/** Rejects if the key store fails before the message's key is used up. */
 async function deliver(receiving: ReceivingState, node: BinaryNode, received: ReceivedMessage): Promise<void> {
   const { inner } = receiving
   const { fullMessage } = received
@@ -46,7 +52,7 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
 
   // Before decrypting: the session may be stored under the sender's other JID
   await migrateSenderToLID(receiving, fullMessage.key)
-  if (!(await decryptOnceStorable(receiving, node, received))) return
+  await withRepeatedPreKey(receiving, node, received.decrypt)
   cacheOwnMessage(receiving, fullMessage)
   if (!(await answerMessage(receiving, node, received))) return
   try {
@@ -61,28 +67,20 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
 }
 
 /**
- * While the key store fails, as when the storage is full, this tries again as often as a commit does. Returns `false` if
- * that does not help: unanswered, the message is delivered again at the next login. Those behind it are tried only once.
+ * While the key store fails, as when the storage is full, tries to deliver a message as often as a commit, and holds up
+ * no other. If that does not help it stays unanswered, and the service delivers it again at the next login.
  */
-async function decryptOnceStorable(
-  receiving: ReceivingState,
+function deliverLater(
+  { inner, config, unstoredMessages }: ReceivingState,
   node: BinaryNode,
-  { decrypt, fullMessage: { key } }: ReceivedMessage,
-): Promise<boolean> {
-  const { inner, config } = receiving
-  const { maxCommitRetries, delayBetweenTriesMs = 0 } = config.transactionOpts
-  for (let retriesLeft = receiving.isStoreFailing ? 0 : maxCommitRetries - 1; ; retriesLeft--) {
-    try {
-      await withRepeatedPreKey(receiving, node, decrypt)
-      receiving.isStoreFailing = false
-      return true
-    } catch (error) {
-      if (retriesLeft > 0 && (await pause(delayBetweenTriesMs, inner.ended))) continue
-      config.logger.warn({ key, error }, 'left a message unanswered that could not be stored')
-      receiving.isStoreFailing = true
-      return false
-    }
-  }
+  deliver: () => Promise<void>,
+): void {
+  const release = unstoredMessages.take(jidNormalizedUser(authorOf(node.attrs)), sizeOf(node))
+  if (!release) return
+  inner.authState.keys
+    .withRetries(deliver)
+    .catch(error => config.logger.warn({ id: node.attrs.id, error }, 'left a message unanswered'))
+    .finally(release)
 }
 
 /**

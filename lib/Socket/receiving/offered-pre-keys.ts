@@ -4,6 +4,7 @@ import type { CurveKeyPair } from '../../Types/auth'
 import { getNextPreKeys } from '../../Utils/keys/signal'
 import { getBinaryNodeChildren } from '../../WABinary/generic-utils'
 import type { BinaryNode } from '../../WABinary/types'
+import { PRE_KEY_TRANSACTION } from '../core/pre-keys'
 import { emit } from '../emit'
 import { authorOf } from './stanza-limits'
 import type { OfferedPreKeys, PreKey, ReceivingState } from './state'
@@ -40,7 +41,7 @@ function takePreKey({ inner }: ReceivingState): Promise<PreKey> {
     const [next] = preKeys
     if (!next) throw new Error('the next pre-key is missing from the store')
     return { id: next[0], pair: next[1] }
-  }, creds.me!.id)
+  }, PRE_KEY_TRANSACTION)
 }
 
 /**

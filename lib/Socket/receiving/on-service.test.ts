@@ -149,6 +149,23 @@ test.each<[string, 'session' | 'app-state-sync-key']>([
   },
 )
 
+test('a message that cannot be stored holds up no other', async () => {
+  const stranger = service.addAccount({ phone: `49170${1_000_000 + phones++}` })
+  const { set } = auth.keys
+  const storing = vi.fn(() => Promise.reject(new Error('disk full')))
+  const isOfStranger = (id: string) => id.startsWith(stranger.lid!.split('@')[0]!)
+  auth.keys.set = data => (Object.keys(data.session ?? {}).some(isOfStranger) ? storing() : set(data))
+  // So long that a message which waits for a retry makes the test time out
+  const { socket, receivedTexts } = await connected({
+    transactionOpts: { maxCommitRetries: 3, delayBetweenTriesMs: 1e9 },
+  })
+  await stranger.write(host, { conversation: 'Hello' })
+  await eventually(() => expect(storing).toHaveBeenCalled())
+  await guest.write(host, { conversation: 'Yes!' })
+  await eventually(() => expect(receivedTexts).toEqual(['Yes!']))
+  await socket.end()
+})
+
 test('invitations and replies that cross are all read, once', async () => {
   const { socket, receivedTexts, messageStates } = await connected()
   const texts = Array.from({ length: 20 }, (_, at) => `${at}`)

@@ -24,6 +24,9 @@ const GUARANTEED_BYTES = 64 * 1024
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
 
+/** For messages that wait for the storage to have space. */
+export const newUnstoredQuota = () => makeQuota(QUOTA_BYTES / 4)
+
 /**
  * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
  * `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender
@@ -59,7 +62,8 @@ export function makeQueueQuota(isPaused: () => boolean) {
   }
 }
 
-function sizeOf({ tag, attrs, content = [] }: BinaryNode): number {
+/** An estimate of the memory that a stanza takes. */
+export function sizeOf({ tag, attrs, content = [] }: BinaryNode): number {
   let size = NODE_OVERHEAD + tag.length
   for (const name in attrs) size += name.length + (attrs[name]?.length ?? 0)
   return Array.isArray(content) ? content.reduce((sum, child) => sum + sizeOf(child), size) : size + content.length

@@ -44,8 +44,8 @@ export interface ReceivingState {
   readonly renewalMutex: ReturnType<typeof makeMutex>
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean
-  /** True once a message could not be decrypted for a failure of the key store, until another one can. */
-  isStoreFailing: boolean
+  /** Limits the memory of messages that could not be stored yet, per sender. */
+  readonly unstoredMessages: Quota
   readonly offeredPreKeys: OfferedPreKeys
   /** Limits in-flight placeholder resend requests, per author of the missing message. */
   readonly phoneRequests: Quota

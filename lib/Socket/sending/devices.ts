@@ -102,8 +102,12 @@ async function queryDevices(
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
   const all = [...devices.values()].flat()
-  const settingUp = storeLIDs(sending, list).then(lids => lids.length && setUpSessions(sending, lids, all))
-  await Promise.all([saveDeviceLists(sending, devices), settingUp, storeSubstitutedLID(sending, jids, list)])
+  const storing = storeLIDs(sending, list)
+  // Cached only once the LIDs are stored: a list in the cache is not looked up again, nor are its LIDs
+  const caching = Promise.all([storing, storeSubstitutedLID(sending, jids, list)]).then(() =>
+    saveDeviceLists(sending, devices),
+  )
+  await Promise.all([caching, storing.then(lids => lids.length && setUpSessions(sending, lids, all))])
   return all
 }
 

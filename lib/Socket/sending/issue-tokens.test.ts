@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 const letWeeksPass = (weeks: number) =>
   vi.useFakeTimers({ now: Date.now() + weeks * TC_TOKEN_BUCKET_DURATION * 1000, toFake: ['Date'] })
 
-test('messages go out while the tctokens cannot be stored', async () => {
+test('messages go out while tctokens and pre-keys cannot be stored', async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '491' })
   const guest = service.addAccount({ phone: '492' })
@@ -21,11 +21,12 @@ test('messages go out while the tctokens cannot be stored', async () => {
   })
   const { set } = auth.keys
   const storing = vi.fn(() => Promise.reject(new Error('disk full')))
-  auth.keys.set = data => (data.tctoken ? storing() : set(data))
+  auth.keys.set = data => (data.tctoken || data['pre-key'] ? storing() : set(data))
 
   const token = { tag: 'token', attrs: { type: 'trusted_contact', t: '9' }, content: guest.token }
   host.notify({ type: 'privacy_token', from: guest.pn }, [{ tag: 'tokens', attrs: {}, content: [token] }])
-  await vi.waitFor(() => expect(storing).toHaveBeenCalled())
+  socket.uploadPreKeys().catch(() => {})
+  await eventually(() => expect(storing).toHaveBeenCalledTimes(2))
   for (const text of ['Come!', 'Do come!']) await socket.sendMessage(guest.pn, { text })
   expect(await guest.untilRead(2)).toHaveLength(2)
   await socket.end()

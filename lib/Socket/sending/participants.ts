@@ -60,11 +60,12 @@ export async function encryptForEach(
   // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
   const firstTries = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
   const failed = jids.filter((_, at) => !firstTries[at])
-  const storeError = failed.length ? await prepareSessions(sending, failed) : undefined
+  const unstored = failed.length ? await prepareSessions(sending, failed) : undefined
   const retries = await inBatches(failed, jid =>
-    encrypt(jid).catch(err => {
+    encrypt(jid).catch(async err => {
       config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
-      failures.set(jid, storeError ?? err)
+      const lid = await inner.signalRepository.lidMapping.knownLIDForPN(jid)
+      failures.set(jid, unstored?.get(lid ?? jid) ?? err)
     }),
   )
 

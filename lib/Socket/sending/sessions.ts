@@ -19,29 +19,36 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
 /**
  * Like `assertSessions`, for an outgoing message: a refused device does not fail the rest. Our own devices get a
  * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it. Returns
- * the error if a session with another device could not be stored.
+ * the errors of sessions that could not be stored, by the JID under which they would be.
  */
-export async function prepareSessions(sending: SendingState, jids: string[]): Promise<unknown> {
+export async function prepareSessions(sending: SendingState, jids: string[]): Promise<Map<string, unknown>> {
   const { me } = sending.inner.authState.creds
   const own = jids.filter(jid => me && isOwnUser(me, jid))
   const others = jids.filter(jid => !own.includes(jid))
-  const [storeError] = await Promise.all([
-    startSessions(sending, others),
-    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
+  const unstored = new Map<string, unknown>()
+  await Promise.all([
+    startSessions(sending, own, unstored).catch(error =>
+      sending.config.logger.warn({ error }, 'no keys for own devices'),
+    ),
+    startSessions(sending, others, unstored),
   ])
-  return storeError
+  return unstored
 }
 
-/** Rejects if the IQ fails, but not for errors of single devices. Returns the error if a session could not be stored. */
-async function startSessions(sending: SendingState, jids: string[]): Promise<unknown> {
+/** Rejects if the IQ fails, but not for errors of single devices. Those of the key store are added to `unstored`. */
+async function startSessions(sending: SendingState, jids: string[], unstored: Map<string, unknown>): Promise<void> {
+  const { signalRepository } = sending.inner
   const bundles = await fetchKeyBundles(sending, jids, false)
-  if (!bundles) return undefined
+  if (!bundles) return
+  const injectE2ESession: typeof signalRepository.injectE2ESession = options =>
+    signalRepository.injectE2ESession(options).catch(error => {
+      if (isStoreError(error)) unstored.set(options.jid, error)
+      throw error
+    })
   try {
-    await parseAndInjectE2ESessions(bundles, sending.inner.signalRepository)
-    return undefined
+    await parseAndInjectE2ESessions(bundles, { injectE2ESession })
   } catch (error) {
     sending.config.logger.warn({ error }, 'no session with some of the devices')
-    return isStoreError(error) ? error : undefined
   }
 }
 

@@ -91,29 +91,29 @@ test('an invitation fails when the guest can read it nowhere, whatever becomes o
   await socket.end()
 })
 
-test.each([
-  ['the session', 1],
-  ['its next state', 2],
+test.each<[string, 'session' | 'lid-mapping', number]>([
+  ['a new session', 'session', 1],
+  ['a used session', 'session', 2],
+  ['the LID', 'lid-mapping', 1],
 ])(
-  "an invitation fails if %s with the guest's phone can't be stored, and the next try reaches all devices",
-  async (_, write) => {
+  "an invitation fails if %s of the guest's phone can't be stored, and the next try makes up for it",
+  async (_, type, write) => {
     const [owner, guest] = [newPerson({ devices: 1 }), newPerson()]
     const auth = newAuth()
     const connect = await linkHost(service, owner, auth)
     const socket = await connect()
     const { set } = auth.keys
+    const isOfPhone = (id: string) => id.startsWith(guest.lid!.split('@')[0]!) && /(\.0|_reverse)$/.test(id)
     let writes = 0
     auth.keys.set = async data => {
-      const isOfPhone = Object.keys(data.session ?? {}).some(
-        id => id.startsWith(guest.lid!.split('@')[0]!) && id.endsWith('.0'),
-      )
-      if (isOfPhone && ++writes >= write) throw new Error('disk full')
+      if (Object.keys(data[type] ?? {}).some(isOfPhone) && ++writes >= write) throw new Error('disk full')
       await set(data)
     }
     await expect(socket.sendMessage(guest.pn, { text: 'Come!' })).rejects.toThrow('disk full')
     auth.keys.set = set
     await socket.sendMessage(guest.pn, { text: 'Come!' })
     expect((await guest.untilRead(2)).map(({ device }) => device).sort()).toEqual([0, 1])
+    expect(await socket.signalRepository.lidMapping.getPNForLID(guest.lid!)).toBeTruthy()
     await socket.end()
   },
 )

@@ -9,8 +9,8 @@ import type { SendingState } from './state'
 
 /**
  * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
- * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if the phone is left out although
- * there is a session with it.
+ * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if the phone is left out for more
+ * than missing keys.
  */
 export async function encryptForPerson(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, message, me, options, encAttrs } = outgoing
@@ -29,7 +29,7 @@ export async function encryptForPerson(sending: SendingState, outgoing: Outgoing
     forPhoneOnly ? undefined : readContactTokens(sending, jid),
   ])
   const forRecipient = isToSelf ? forOwn : forOthers
-  // As when the storage is full. The phone could never ask for a message that it does not know of
+  // Left out, as by a full storage, the phone would never know of the message, nor ask for it
   for (const [device, failure] of forRecipient.failures) {
     if (!jidDecode(device)?.device && !isSessionRecordError(failure)) throw failure
   }

@@ -23,8 +23,8 @@ export interface ReceivedMessage extends DecodedMessage {
 }
 
 /**
- * Parses the envelope at once; the content is decrypted by `decrypt`. `storeAhead` gets the content of a message from our
- * own phone, which sends some things only once, before the message's key is used up.
+ * Parses the envelope at once; the content is decrypted by `decrypt`. Before a message from our own phone uses up its key,
+ * `storeAhead` gets the content: some is sent only once.
  */
 export function decryptMessageNode(
   stanza: BinaryNode,

@@ -20,7 +20,6 @@ import type { BinaryNode } from '../../WABinary/types'
 import type { USyncResultEntry } from '../../WAUSync/usync-query'
 import { Curve, generateSignalPubKey } from '../common/crypto'
 import { encodeBigEndian } from '../common/numbers'
-import { isStoreError } from './key-store'
 
 type PreKeys = Map<number, CurveKeyPair>
 type PreKeyState = { creds: PreKeyCounters; keys: SignalKeyStore }
@@ -123,7 +122,7 @@ export async function getNextPreKeysNode(
 
 /**
  * Builds a session for every valid key bundle in the reply, and only then rejects with the first error, so that one
- * stale device does not block the message for the others. An error of the key store comes before all others.
+ * stale device does not block the message for the others.
  */
 export async function parseAndInjectE2ESessions(
   reply: BinaryNode,
@@ -142,7 +141,7 @@ export async function parseAndInjectE2ESessions(
     }
     if (index % KEYS_PER_TURN === KEYS_PER_TURN - 1) await yieldToEventLoop()
   }
-  if (failures.length) throw failures.find(isStoreError) ?? failures[0]
+  if (failures.length) throw failures[0]
 }
 
 /** The key bundle in a retry receipt, or `null` if it is absent or malformed. */

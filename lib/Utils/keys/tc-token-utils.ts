@@ -124,12 +124,13 @@ export async function storeTcTokensFromIqResult(options: {
     if (!isToken || !(Number(attrs.t) > 0) || !isRegularUser(jid)) continue
 
     const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
-    const stored = await withTcTokens(keys, async () => {
+    const store = async () => {
       const row = await readRow(keys, storageJid)
       if (Number(row?.timestamp) > Number(attrs.t)) return false
       await keys.set({ tctoken: { [storageJid]: { ...row, token: Buffer.from(content), timestamp: attrs.t } } })
       return true
-    })
+    }
+    const stored = await keys.withRetries(() => withTcTokens(keys, store))
     if (stored) onNewJidStored?.(storageJid)
   }
 }

@@ -85,7 +85,7 @@ test('reads and writes of one entry run in call order', async () => {
   expect([steps[1], steps[3], await read()]).toEqual([Buffer.of(1), null, Buffer.of(2)])
 })
 
-test('moving an entry to another id keeps the old file, and nothing else, if the new one cannot be written', async () => {
+test('moving an entry to another id leaves only the old file if the new one cannot be written', async () => {
   const { keys } = (await useMultiFileAuthState(home)).state
   await keys.set({ session: { old: Buffer.of(1) } })
   await mkdir(join(home, 'session-new.json'))

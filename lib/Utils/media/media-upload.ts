@@ -146,7 +146,7 @@ export async function uploadWithStreamingHttp(upload: Upload, redirects = 0): Pr
 
 function readReply(text: string): UploadReply | undefined {
   try {
-    // A number of more than 15 digits would be rounded, so a long id is read as text
+    // A number of more than 15 digits may be rounded, so a long id is read as text
     return JSON.parse(text.replace(/("fbid"\s*:\s*)(\d{16,})/, '$1"$2"'))
   } catch {
     return undefined

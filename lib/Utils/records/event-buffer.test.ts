@@ -140,7 +140,7 @@ describe('merging buffered events', () => {
       },
     ],
     [
-      'a message that its author revokes keeps its key, whichever comes first',
+      'a revoked message keeps its own key, whichever comes first',
       [
         ['messages.update', [revocationOf(message('1').key)]],
         ['messages.upsert', { messages: [message('1'), message('2')], type: 'append' }],
