@@ -134,8 +134,6 @@ export interface TransactionalKeyStore extends SignalKeyStore {
    * transaction of its own or lock the same row again: either would deadlock.
    */
   withRowLock<T>(type: 'session' | 'sender-key' | 'tctoken', id: string, work: () => Promise<T>): Promise<T>
-  /** Runs `work` again while the store itself fails, as often as a commit: a full storage may soon have space again. */
-  withRetries<T>(work: () => Promise<T>): Promise<T>
   /** Runs detached work outside the caller's transaction, where its late writes would miss the commit. */
   outsideTransaction<T>(work: () => T): T
 }

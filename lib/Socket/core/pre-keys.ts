@@ -69,7 +69,7 @@ async function uploadWithRetries(connection: Connection, count: number): Promise
   }
 }
 
-/** Not the key of outgoing messages: on a full storage they would wait for the retries of the commit. */
+/** Apart from outgoing messages, which on a full storage would wait for the retries of the commit. */
 export const PRE_KEY_TRANSACTION = 'pre-keys'
 
 /** Stores the next pre-keys and returns the IQ that uploads them. */

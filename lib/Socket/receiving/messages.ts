@@ -1,7 +1,6 @@
 import type { MessageContent, WAMessage, WAMessageKey } from '../../Types/message'
 import { decryptMessageNode, type ReceivedMessage } from '../../Utils/incoming/decrypt-wa-message'
 import { NACK_REASONS } from '../../Utils/incoming/stanza-errors'
-import { isStoreError } from '../../Utils/keys/key-store'
 import { storeKeysAhead } from '../../Utils/processing/app-state-keys'
 import { cleanMessage } from '../../Utils/records/message-keys'
 import { getBinaryNodeChild } from '../../WABinary/generic-utils'
@@ -10,7 +9,6 @@ import type { BinaryNode } from '../../WABinary/types'
 import { acknowledge } from './acks'
 import { answerMessage } from './message-answers'
 import { withRepeatedPreKey } from './offered-pre-keys'
-import { authorOf, sizeOf } from './stanza-limits'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
 
@@ -36,11 +34,7 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
     return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
   }
   // Nothing is awaited before the mutex: messages are decrypted in the order of their arrival
-  const deliverInTurn = () => inner.messageMutex.mutex(() => deliver(receiving, node, received))
-  await deliverInTurn().catch(error => {
-    if (!isStoreError(error)) throw error
-    deliverLater(receiving, node, deliverInTurn)
-  })
+  await receiving.unstoredMessages.deliver(node, () => deliver(receiving, node, received))
 }
 
 /** Rejects if the key store fails before the message's key is used up. */
@@ -64,23 +58,6 @@ async function deliver(receiving: ReceivingState, node: BinaryNode, received: Re
   } catch (error) {
     reportFailure(receiving, node, error)
   }
-}
-
-/**
- * While the key store fails, as when the storage is full, tries to deliver a message as often as a commit, and holds up
- * no other. If that does not help it stays unanswered, and the service delivers it again at the next login.
- */
-function deliverLater(
-  { inner, config, unstoredMessages }: ReceivingState,
-  node: BinaryNode,
-  deliver: () => Promise<void>,
-): void {
-  const release = unstoredMessages.take(jidNormalizedUser(authorOf(node.attrs)), sizeOf(node))
-  if (!release) return
-  inner.authState.keys
-    .withRetries(deliver)
-    .catch(error => config.logger.warn({ id: node.attrs.id, error }, 'left a message unanswered'))
-    .finally(release)
 }
 
 /**

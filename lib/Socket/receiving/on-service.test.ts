@@ -149,7 +149,23 @@ test.each<[string, 'session' | 'app-state-sync-key']>([
   },
 )
 
-test('a message that cannot be stored holds up no other', async () => {
+test("a sender's messages arrive in order, though the first one could not be stored at once", async () => {
+  const { set } = auth.keys
+  let failuresLeft = 1
+  auth.keys.set = async data => {
+    if (data.session && failuresLeft-- > 0) throw new Error('disk full')
+    await set(data)
+  }
+  const { socket, receivedTexts } = await connected({
+    transactionOpts: { maxCommitRetries: 1, delayBetweenTriesMs: 200 },
+  })
+  const texts = ['We come!', 'No, sorry', 'We do!']
+  for (const conversation of texts) await guest.write(host, { conversation })
+  await eventually(() => expect(receivedTexts).toEqual(texts))
+  await socket.end()
+})
+
+test("a message that cannot be stored holds up no other sender's", async () => {
   const stranger = service.addAccount({ phone: `49170${1_000_000 + phones++}` })
   const { set } = auth.keys
   const storing = vi.fn(() => Promise.reject(new Error('disk full')))

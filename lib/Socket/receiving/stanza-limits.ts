@@ -11,6 +11,12 @@ export const isOverlongId = (id: string | undefined): boolean => !!id && id.leng
 export const authorOf = ({ from, participant }: { from?: string | null; participant?: string | null }): string =>
   ((isJidGroup(from) || isJidBroadcast(from)) && participant) || from || ''
 
+/** The sender's PN and LID, as far as the stanza names them: both share one session. */
+export const addressesOfSender = ({ attrs }: BinaryNode): string[] =>
+  [authorOf(attrs), attrs.participant_pn || attrs.participant_lid || attrs.sender_pn || attrs.sender_lid]
+    .filter(jid => !!jid)
+    .map(jidNormalizedUser)
+
 /**
  * For messages, and as much again for all other stanzas. Room for about 6,000 text messages from one sender, and 18,000
  * in all.
@@ -23,9 +29,6 @@ const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
-
-/** For messages that wait for the storage to have space. */
-export const newUnstoredQuota = () => makeQuota(QUOTA_BYTES / 4)
 
 /**
  * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
@@ -41,12 +44,6 @@ export function makeQueueQuota(isPaused: () => boolean) {
    */
   const refusedSenders = new Set<string>()
 
-  /** A sender's PN and LID share one session. */
-  function wouldOvertake(sender: string, { attrs }: BinaryNode): boolean {
-    const alternate = attrs.participant_pn || attrs.participant_lid || attrs.sender_pn || attrs.sender_lid
-    return refusedSenders.has(sender) || (!!alternate && refusedSenders.has(jidNormalizedUser(alternate)))
-  }
-
   return {
     /** Returns the release function to call once the stanza is handled, or `undefined` if it is refused. */
     take(node: BinaryNode): (() => void) | undefined {
@@ -55,7 +52,8 @@ export function makeQueueQuota(isPaused: () => boolean) {
       const isLimited = isPaused() || messages.total + others.total > ENFORCE_ABOVE_BYTES
       const guaranteed = isLimited ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
       if (node.tag !== 'message') return others.take(sender, size, guaranteed)
-      const release = wouldOvertake(sender, node) ? undefined : messages.take(sender, size, guaranteed)
+      const wouldOvertake = refusedSenders.size && addressesOfSender(node).some(address => refusedSenders.has(address))
+      const release = wouldOvertake ? undefined : messages.take(sender, size, guaranteed)
       if (!release) refusedSenders.add(sender)
       return release
     },

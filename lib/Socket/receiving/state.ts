@@ -4,6 +4,7 @@ import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { Quota } from '../../Utils/common/quota'
 import type { MessagesSocket } from '../sending'
+import type { UnstoredMessages } from './unstored-messages'
 
 /**
  * Pending additions to the stored index of JIDs that have a tctoken. Pruning finds expired tokens through that index.
@@ -44,8 +45,7 @@ export interface ReceivingState {
   readonly renewalMutex: ReturnType<typeof makeMutex>
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean
-  /** Limits the memory of messages that could not be stored yet, per sender. */
-  readonly unstoredMessages: Quota
+  readonly unstoredMessages: UnstoredMessages
   readonly offeredPreKeys: OfferedPreKeys
   /** Limits in-flight placeholder resend requests, per author of the missing message. */
   readonly phoneRequests: Quota

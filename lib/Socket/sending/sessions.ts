@@ -19,7 +19,7 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
 /**
  * Like `assertSessions`, for an outgoing message: a refused device does not fail the rest. Our own devices get a
  * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it. Returns
- * the errors of sessions that could not be stored, by the JID under which they would be.
+ * the errors of sessions that could not be stored, by the JID of their row.
  */
 export async function prepareSessions(sending: SendingState, jids: string[]): Promise<Map<string, unknown>> {
   const { me } = sending.inner.authState.creds

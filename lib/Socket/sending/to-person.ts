@@ -9,8 +9,8 @@ import type { SendingState } from './state'
 
 /**
  * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
- * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if the phone is left out for more
- * than missing keys.
+ * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if anything but missing keys
+ * leaves the phone out.
  */
 export async function encryptForPerson(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, message, me, options, encAttrs } = outgoing

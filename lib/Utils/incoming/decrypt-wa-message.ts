@@ -23,8 +23,8 @@ export interface ReceivedMessage extends DecodedMessage {
 }
 
 /**
- * Parses the envelope at once; the content is decrypted by `decrypt`. Before a message from our own phone uses up its key,
- * `storeAhead` gets the content: some is sent only once.
+ * Parses the envelope at once; the content is decrypted by `decrypt`. `storeAhead` gets our own phone's content before its
+ * key is used up: the phone sends some only once.
  */
 export function decryptMessageNode(
   stanza: BinaryNode,

@@ -215,17 +215,6 @@ export function addTransactionCapability(
     isInTransaction: () => currentTransaction() !== undefined,
     withRowLock: (type, id, work) => rowLocks.mutex(JSON.stringify([place, type, id]), work),
     outsideTransaction: work => context.run(undefined, work),
-
-    async withRetries(work) {
-      for (let retriesLeft = options.maxCommitRetries - 1; ; retriesLeft--) {
-        try {
-          return await work()
-        } catch (error) {
-          const canRetry = isStoreError(error) && retriesLeft > 0
-          if (!canRetry || !(await pause(options.delayBetweenTriesMs ?? 0, ended))) throw error
-        }
-      }
-    },
   }
 }
 

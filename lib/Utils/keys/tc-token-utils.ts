@@ -124,13 +124,12 @@ export async function storeTcTokensFromIqResult(options: {
     if (!isToken || !(Number(attrs.t) > 0) || !isRegularUser(jid)) continue
 
     const storageJid = await resolveTcTokenJid(jid, getLIDForPN)
-    const store = async () => {
+    const stored = await withTcTokens(keys, async () => {
       const row = await readRow(keys, storageJid)
       if (Number(row?.timestamp) > Number(attrs.t)) return false
       await keys.set({ tctoken: { [storageJid]: { ...row, token: Buffer.from(content), timestamp: attrs.t } } })
       return true
-    }
-    const stored = await keys.withRetries(() => withTcTokens(keys, store))
+    })
     if (stored) onNewJidStored?.(storageJid)
   }
 }

@@ -108,7 +108,7 @@ async function storeTcTokensFromHistorySync(
   const lids = new Map(mappings?.map(({ pn, lid }) => [pn, lid]))
   const candidates = found.map(({ jid, ...token }) => ({ ...token, storageJid: lids.get(jid) ?? jid }))
 
-  const store = async () => {
+  await withTcTokens(keyStore, async () => {
     const rows = await keyStore.get(
       'tctoken',
       candidates.map(({ storageJid }) => storageJid),
@@ -125,6 +125,5 @@ async function storeTcTokensFromHistorySync(
       newer.map(({ storageJid }) => storageJid),
     )
     await keyStore.set({ tctoken: { ...Object.fromEntries(entries), ...index } })
-  }
-  await keyStore.withRetries(() => withTcTokens(keyStore, store))
+  })
 }
