@@ -25,7 +25,7 @@ const QUOTA_BYTES = 24 * 2 ** 20
 /** With more than this queued in all, quotas apply even while the queue drains. */
 const ENFORCE_ABOVE_BYTES = 2 * QUOTA_BYTES
 /** What a sender may always have queued, however much others have. */
-const GUARANTEED_BYTES = 64 * 1024
+export const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256

@@ -4,13 +4,13 @@ import { makeQuota } from '../../Utils/common/quota'
 import { pause } from '../../Utils/common/waiting'
 import { isStoreError } from '../../Utils/keys/key-store'
 import type { BinaryNode } from '../../WABinary/types'
-import { addressesOfSender, sizeOf } from './stanza-limits'
+import { addressesOfSender, GUARANTEED_BYTES, sizeOf } from './stanza-limits'
 
 /** One sender's messages, in the order of their arrival. */
 interface Queue {
   /** The sender's PN and LID. */
   addresses: string[]
-  messages: { deliver: () => Promise<void>; release: () => void }[]
+  messages: { attempt: () => Promise<void>; release: () => void }[]
   /** One was dropped for lack of memory, and so are all that follow. */
   isClosed: boolean
 }
@@ -35,11 +35,11 @@ export function makeUnstoredMessages({ mutex, ended, retryDelayMs, logger, onUne
   const quota = makeQuota(QUOTA_BYTES)
   let isRetrying = false
 
-  function keep(queue: Queue, node: BinaryNode, deliver: () => Promise<void>): void {
-    const release = queue.isClosed ? undefined : quota.take(queue.addresses[0] ?? '', sizeOf(node))
-    if (release) queue.messages.push({ deliver, release })
+  function keep(queue: Queue, node: BinaryNode, attempt: () => Promise<void>): void {
+    const release = queue.isClosed ? undefined : quota.take(queue.addresses[0] ?? '', sizeOf(node), GUARANTEED_BYTES)
+    if (release) queue.messages.push({ attempt, release })
     else queue.isClosed = true
-    logger.warn({ id: node.attrs.id, isKept: !!release }, 'a message could not be stored, and stays unanswered')
+    logger.warn({ id: node.attrs.id, isKept: !!release }, 'a message stays unanswered, as the key store fails')
     for (const address of queue.addresses) queues.set(address, queue)
     if (!isRetrying) void retry()
   }
@@ -65,7 +65,7 @@ export function makeUnstoredMessages({ mutex, ended, retryDelayMs, logger, onUne
     const { addresses, messages } = queue
     for (let next = messages[0]; next; next = messages[0]) {
       try {
-        await mutex(next.deliver)
+        await mutex(next.attempt)
       } catch (error) {
         if (isStoreError(error)) {
           // To the end of the map
@@ -86,15 +86,15 @@ export function makeUnstoredMessages({ mutex, ended, retryDelayMs, logger, onUne
      * Delivers a message, or keeps it if the key store fails. The sender's next ones then wait behind it, as they could
      * replace or discard what it needs. Others' don't.
      */
-    deliver: (node: BinaryNode, deliver: () => Promise<void>): Promise<void> =>
+    deliver: (node: BinaryNode, attempt: () => Promise<void>): Promise<void> =>
       mutex(async () => {
         const queue = queues.size ? queueOf(node) : undefined
-        if (queue) return keep(queue, node, deliver)
+        if (queue) return keep(queue, node, attempt)
         try {
-          await deliver()
+          await attempt()
         } catch (error) {
           if (!isStoreError(error)) throw error
-          keep({ addresses: addressesOfSender(node), messages: [], isClosed: false }, node, deliver)
+          keep({ addresses: addressesOfSender(node), messages: [], isClosed: false }, node, attempt)
         }
       }),
   }

@@ -36,7 +36,12 @@ export function decryptMessageNode(
 ): ReceivedMessage {
   const decoded = decodeMessageNode(stanza, meId, meLid)
   const isFromPhone = stanza.attrs.category === 'peer' && decoded.fullMessage.key.fromMe
-  const decrypt = () => decryptContent(stanza, decoded, repository, logger, isFromPhone ? storeAhead : undefined)
+  // Learnt once, since it may query the service, and decryption may be repeated
+  let address: Promise<string> | undefined
+  const decrypt = async () => {
+    address ??= learnAddress(stanza, decoded.author, repository, logger)
+    await decryptContent(stanza, decoded, await address, repository, logger, isFromPhone ? storeAhead : undefined)
+  }
   return { ...decoded, category: stanza.attrs.category, decrypt }
 }
 
@@ -90,12 +95,12 @@ async function learnAddress(
 async function decryptContent(
   stanza: BinaryNode,
   { fullMessage, author, sender }: DecodedMessage,
+  jid: string,
   repository: SignalRepository,
   logger: Logger,
   storeAhead?: (content: MessageContent) => Promise<void>,
 ): Promise<void> {
   const { key } = fullMessage
-  const jid = await learnAddress(stanza, author, repository, logger)
   const children = getAllBinaryNodeChildren(stanza)
   readVerifiedName(fullMessage, getBinaryNodeChild(stanza, 'verified_name')?.content, logger)
   for (const { tag, attrs } of children) {
@@ -105,7 +110,6 @@ async function decryptContent(
 
   const budget = makeStepBudget()
   const failures: string[] = []
-  let storeError: unknown
   for (const child of selectParts(children, sender)) {
     try {
       const from = { jid, author, sender }
@@ -116,14 +120,14 @@ async function decryptContent(
     } catch (error) {
       const about = { key, type: child.attrs.type, sender, author, isSessionRecordError: isSessionRecordError(error) }
       logger.error({ ...about, error }, 'failed to decrypt message')
+      // The other parts stay as they are, to be decrypted with this one
+      if (isStoreError(error) && !getContentType(fullMessage.message)) throw error
       failures.push(error instanceof Error ? error.message : `${error}`)
-      if (isStoreError(error)) storeError = error
     }
   }
 
   // If one part had content, the failures of the others don't matter
   if (getContentType(fullMessage.message)) return
-  if (storeError) throw storeError
   const isEmpty = !fullMessage.message && !key.isViewOnce
   const failure = failures.find(text => !isKeyUsed(text)) ?? failures[0] ?? (isEmpty && NO_MESSAGE_FOUND_ERROR_TEXT)
   if (!failure) return

@@ -54,7 +54,7 @@ async function markErrors<T>(access: Promise<T>): Promise<T> {
   try {
     return await access
   } catch (error) {
-    if (error instanceof Error) storeErrors.add(error)
+    if (typeof error === 'object' && error) storeErrors.add(error)
     throw error
   }
 }
