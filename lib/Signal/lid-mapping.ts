@@ -95,10 +95,11 @@ export class LIDMappingStore implements LIDMappingOperations {
 
     const pairMap = Object.fromEntries(changed)
     this.logger.trace({ pairMap }, `Storing ${changed.length} pn mappings`)
-    const rows = [
-      ...changed.map(([pnUser, lidUser]) => [this.#pnUsers.rowId(lidUser), pnUser]),
-      ...changed.map(([pnUser, lidUser]) => [this.#lidUsers.rowId(pnUser), lidUser]),
-    ]
+    // The PN's row last: when a known LID gets a new PN, that row alone would pass for the whole pair
+    const rows = changed.flatMap(([pnUser, lidUser]) => [
+      [this.#pnUsers.rowId(lidUser), pnUser],
+      [this.#lidUsers.rowId(pnUser), lidUser],
+    ])
     await this.keys.set({ 'lid-mapping': Object.fromEntries(rows) })
     for (const [pnUser, lidUser] of changed) {
       this.#lidUsers.cache.set(pnUser, lidUser)

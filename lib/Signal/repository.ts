@@ -37,14 +37,10 @@ export const makeSignalRepository: SocketConfig['makeSignalRepository'] = (auth,
     ...makeGroupSessions(keys),
 
     decryptMessage: ({ jid, type, ciphertext, budget, isPreview }) =>
-      withSessionRow(rows, jid, id =>
-        (type === 'pkmsg' ? decryptPreKeyMessage : decryptMessage)(
-          isPreview ? readOnlyStorage : storage,
-          id,
-          ciphertext,
-          budget,
-        ),
-      ),
+      withSessionRow(rows, jid, id => {
+        const decrypt = type === 'pkmsg' ? decryptPreKeyMessage : decryptMessage
+        return decrypt(isPreview ? readOnlyStorage : storage, id, ciphertext, budget)
+      }),
 
     async encryptMessage({ jid, data }) {
       const { type, body } = await withSessionRow(rows, jid, id => encryptMessage(storage, id, data))

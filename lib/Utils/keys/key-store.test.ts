@@ -259,3 +259,12 @@ test('the cache serves known entries and deletions, and looks up missing entries
   await cached.clear?.()
   expect(await cached.get('device-list', ['gone'])).toEqual({})
 })
+
+test('the cache serves no value that the store has failed to write', async () => {
+  const { store } = memoryStore()
+  const cached = makeCacheableSignalKeyStore(store, logger)
+  await cached.set({ 'device-list': { x: ['old'] } })
+  vi.spyOn(store, 'set').mockRejectedValueOnce(new Error('disk full'))
+  await expect(cached.set({ 'device-list': { x: ['new'] } })).rejects.toThrow('disk full')
+  expect(await cached.get('device-list', ['x'])).toEqual({ x: ['old'] })
+})
