@@ -17,9 +17,9 @@ import { newOfferedPreKeys } from './offered-pre-keys'
 import { fetchMessageHistory, newPhoneRequestQuota, requestPlaceholderResend } from './phone-requests'
 import { sendRetryRequest } from './retry-requests'
 import { routeStanzas } from './routing'
+import { makeQueueQuota } from './stanza-limits'
 import type { ReceivingState } from './state'
 import { resumeHistory } from './unfinished-history'
-import { makeUnstoredMessages } from './unstored-messages'
 
 export type MessagesRecvSocket = ReturnType<typeof makeMessagesRecvSocket>
 
@@ -40,13 +40,8 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     retryMutex: makeMutex(),
     renewalMutex: makeMutex(),
     isPausedForRetry: false,
-    unstoredMessages: makeUnstoredMessages({
-      ...inner.messageMutex,
-      ended: inner.ended,
-      retryDelayMs: config.transactionOpts.delayBetweenTriesMs ?? 0,
-      logger: config.logger,
-      onUnexpectedError: inner.onUnexpectedError,
-    }),
+    unstoredMessages: [],
+    queueQuota: makeQueueQuota(() => receiving.isPausedForRetry || !!receiving.unstoredMessages.length),
     offeredPreKeys: newOfferedPreKeys(),
     phoneRequests: newPhoneRequestQuota(),
     inFlight463Recoveries: new Set(),

@@ -10,7 +10,7 @@ import { handleMessage } from './messages'
 import { handleNotification } from './notifications'
 import { makeOfflineNodeProcessor } from './offline-queue'
 import { chatOfReceipt, handleReceipt } from './receipts'
-import { authorOf, isOverlongId, makeQueueQuota } from './stanza-limits'
+import { authorOf, isOverlongId } from './stanza-limits'
 import type { ReceivingState } from './state'
 
 /**
@@ -28,7 +28,6 @@ export function routeStanzas(receiving: ReceivingState): void {
   }
   type Kind = keyof typeof handlers
   const offline = makeOfflineNodeProcessor(handlers, { isWsOpen: () => ws.isOpen, onUnexpectedError, yieldToEventLoop })
-  const queueQuota = makeQueueQuota(() => receiving.isPausedForRetry)
   /** Each sender device's last message in the offline queue. */
   const lastQueued = new Map<string, BinaryNode>()
 
@@ -38,7 +37,7 @@ export function routeStanzas(receiving: ReceivingState): void {
     if (isOverlongId(id) || isIgnored(receiving, node)) {
       return acknowledge(receiving, node, kind === 'message' ? NACK_REASONS.UnhandledError : undefined)
     }
-    const release = queueQuota.take(node)
+    const release = receiving.queueQuota.take(node)
     // Without an ack the service keeps it, and delivers it again on the next connection
     if (!release) return logger.warn({ kind, from, id }, 'too many stanzas are waiting, left one unanswered')
 

@@ -25,10 +25,12 @@ const QUOTA_BYTES = 24 * 2 ** 20
 /** With more than this queued in all, quotas apply even while the queue drains. */
 const ENFORCE_ABOVE_BYTES = 2 * QUOTA_BYTES
 /** What a sender may always have queued, however much others have. */
-export const GUARANTEED_BYTES = 64 * 1024
+const GUARANTEED_BYTES = 64 * 1024
 /** Estimated memory per stanza and per node, on top of their strings and bytes. */
 const STANZA_OVERHEAD = 512
 const NODE_OVERHEAD = 256
+
+export type QueueQuota = ReturnType<typeof makeQueueQuota>
 
 /**
  * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
@@ -57,11 +59,13 @@ export function makeQueueQuota(isPaused: () => boolean) {
       if (!release) refusedSenders.add(sender)
       return release
     },
+    /** Goes on counting a message that waits for the storage. Never refuses, as the message has been taken. */
+    retain: (node: BinaryNode): (() => void) =>
+      messages.take(jidNormalizedUser(authorOf(node.attrs)), STANZA_OVERHEAD + sizeOf(node), Number.POSITIVE_INFINITY)!,
   }
 }
 
-/** An estimate of the memory that a stanza takes. */
-export function sizeOf({ tag, attrs, content = [] }: BinaryNode): number {
+function sizeOf({ tag, attrs, content = [] }: BinaryNode): number {
   let size = NODE_OVERHEAD + tag.length
   for (const name in attrs) size += name.length + (attrs[name]?.length ?? 0)
   return Array.isArray(content) ? content.reduce((sum, child) => sum + sizeOf(child), size) : size + content.length

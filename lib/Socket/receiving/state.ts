@@ -4,7 +4,7 @@ import type { CacheStore, SocketConfig } from '../../Types/config'
 import type { makeMutex } from '../../Utils/common/make-mutex'
 import type { Quota } from '../../Utils/common/quota'
 import type { MessagesSocket } from '../sending'
-import type { UnstoredMessages } from './unstored-messages'
+import type { QueueQuota } from './stanza-limits'
 
 /**
  * Pending additions to the stored index of JIDs that have a tctoken. Pruning finds expired tokens through that index.
@@ -29,6 +29,16 @@ export interface OfferedPreKeys {
   readonly repeated: LRUCache<string, PreKey>
 }
 
+/** A received message that waits until it can be stored. */
+export interface UnstoredMessage {
+  /** The sender's PN and LID. */
+  addresses: string[]
+  /** Resolves to `false` if the key store still fails. */
+  attempt(): Promise<boolean>
+  /** Frees its share of the queue quota. */
+  release(): void
+}
+
 /** State shared by this layer's modules. It lives as long as the socket. */
 export interface ReceivingState {
   readonly inner: MessagesSocket
@@ -45,7 +55,9 @@ export interface ReceivingState {
   readonly renewalMutex: ReturnType<typeof makeMutex>
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean
-  readonly unstoredMessages: UnstoredMessages
+  readonly unstoredMessages: UnstoredMessage[]
+  /** Limits the memory of queued stanzas and of unstored messages. */
+  readonly queueQuota: QueueQuota
   readonly offeredPreKeys: OfferedPreKeys
   /** Limits in-flight placeholder resend requests, per author of the missing message. */
   readonly phoneRequests: Quota

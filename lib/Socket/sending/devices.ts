@@ -102,12 +102,10 @@ async function queryDevices(
     devices.set(device.user, [...(devices.get(device.user) ?? []), device])
   }
   const all = [...devices.values()].flat()
-  const storing = storeLIDs(sending, list)
+  const lids = await storeLIDs(sending, list)
+  await storeSubstitutedLID(sending, jids, list)
   // Cached only once the LIDs are stored: a list in the cache is not looked up again, nor are its LIDs
-  const caching = Promise.all([storing, storeSubstitutedLID(sending, jids, list)]).then(() =>
-    saveDeviceLists(sending, devices),
-  )
-  await Promise.all([caching, storing.then(lids => lids.length && setUpSessions(sending, lids, all))])
+  await Promise.all([saveDeviceLists(sending, devices), lids.length && setUpSessions(sending, lids, all)])
   return all
 }
 

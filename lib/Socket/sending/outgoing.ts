@@ -56,6 +56,9 @@ export function isOwnUser({ id, lid }: Me, jid: string): boolean {
   return user !== undefined && (user === jidDecode(id)?.user || user === jidDecode(lid)?.user)
 }
 
+/** Whether the JID is a user's phone, not one of their linked devices. */
+export const isPhone = (jid: string): boolean => !jidDecode(jid)?.device
+
 /** Wraps the message for our other devices, naming the chat that it was sent to. */
 export const deviceSentCopy = ({ jid, message }: Outgoing): MessageContent => ({
   deviceSentMessage: { destinationJid: jid, message },

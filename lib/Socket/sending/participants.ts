@@ -1,9 +1,10 @@
 import type { MessageContent } from '../../Types/message'
 import { StatusError } from '../../Types/status-error'
 import { inBatches } from '../../Utils/common/waiting'
+import { isStoreError } from '../../Utils/keys/key-store'
 import { encodeMessage, writeRandomPadMax16 } from '../../Utils/records/message-plaintext'
 import type { BinaryNode } from '../../WABinary/types'
-import { isOwnUser } from './outgoing'
+import { isOwnUser, isPhone } from './outgoing'
 import { prepareSessions } from './sessions'
 import type { SendingState } from './state'
 
@@ -11,8 +12,8 @@ export interface ParticipantNodes {
   /** A "to" element for each device that the message was encrypted for. */
   nodes: BinaryNode[]
   shouldIncludeDeviceIdentity: boolean
-  /** Why encryption failed, by the JID of each device that was left out. */
-  failures: Map<string, unknown>
+  /** Why a phone was left out, if the key store failed for it. */
+  storeError?: unknown
 }
 
 /**
@@ -40,8 +41,7 @@ export async function encryptForEach(
   dsmMessage?: MessageContent,
 ): Promise<ParticipantNodes> {
   const { inner, config } = sending
-  const failures = new Map<string, unknown>()
-  if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false, failures }
+  if (!recipientJids.length) return { nodes: [], shouldIncludeDeviceIdentity: false }
   const patched = await config.patchMessageBeforeSending(message, recipientJids)
   const copies = new Map(
     Array.isArray(patched)
@@ -60,12 +60,11 @@ export async function encryptForEach(
   // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
   const firstTries = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
   const failed = jids.filter((_, at) => !firstTries[at])
-  const unstored = failed.length ? await prepareSessions(sending, failed) : undefined
+  let storeError = failed.length ? await prepareSessions(sending, failed) : undefined
   const retries = await inBatches(failed, jid =>
-    encrypt(jid).catch(async err => {
+    encrypt(jid).catch(err => {
       config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
-      const lid = await inner.signalRepository.lidMapping.knownLIDForPN(jid)
-      failures.set(jid, unstored?.get(lid ?? jid) ?? err)
+      if (isStoreError(err) && isPhone(jid)) storeError = err
     }),
   )
 
@@ -77,7 +76,7 @@ export async function encryptForEach(
       content: [encNode(type, ciphertext, extraAttrs)],
     })),
     shouldIncludeDeviceIdentity: encrypted.some(({ type }) => type === 'pkmsg'),
-    failures,
+    storeError,
   }
 }
 

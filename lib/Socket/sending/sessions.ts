@@ -3,7 +3,7 @@ import { isStoreError } from '../../Utils/keys/key-store'
 import { parseAndInjectE2ESessions } from '../../Utils/keys/signal'
 import { isAnyLidUser, isAnyPnUser, USER_SERVER_JID } from '../../WABinary/jid-utils'
 import type { BinaryNode } from '../../WABinary/types'
-import { isOwnUser } from './outgoing'
+import { isOwnUser, isPhone } from './outgoing'
 import { type SendingState, withReplyTimeout } from './state'
 
 /**
@@ -19,30 +19,28 @@ export async function assertSessions(sending: SendingState, jids: string[], forc
 /**
  * Like `assertSessions`, for an outgoing message: a refused device does not fail the rest. Our own devices get a
  * separate IQ whose failure is only logged, since a stale one can make the server refuse every IQ that names it. Returns
- * the errors of sessions that could not be stored, by the JID of their row.
+ * the error if a session with a phone could not be stored.
  */
-export async function prepareSessions(sending: SendingState, jids: string[]): Promise<Map<string, unknown>> {
+export async function prepareSessions(sending: SendingState, jids: string[]): Promise<unknown> {
   const { me } = sending.inner.authState.creds
   const own = jids.filter(jid => me && isOwnUser(me, jid))
   const others = jids.filter(jid => !own.includes(jid))
-  const unstored = new Map<string, unknown>()
-  await Promise.all([
-    startSessions(sending, own, unstored).catch(error =>
-      sending.config.logger.warn({ error }, 'no keys for own devices'),
-    ),
-    startSessions(sending, others, unstored),
+  const [ofOthers, ofOwn] = await Promise.all([
+    startSessions(sending, others),
+    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
   ])
-  return unstored
+  return ofOthers ?? ofOwn
 }
 
-/** Rejects if the IQ fails, but not for errors of single devices. Those of the key store are added to `unstored`. */
-async function startSessions(sending: SendingState, jids: string[], unstored: Map<string, unknown>): Promise<void> {
+/** Rejects if the IQ fails, but not for errors of single devices. Returns that of the key store for a phone. */
+async function startSessions(sending: SendingState, jids: string[]): Promise<unknown> {
   const { signalRepository } = sending.inner
   const bundles = await fetchKeyBundles(sending, jids, false)
-  if (!bundles) return
+  if (!bundles) return undefined
+  let storeError: unknown
   const injectE2ESession: typeof signalRepository.injectE2ESession = options =>
     signalRepository.injectE2ESession(options).catch(error => {
-      if (isStoreError(error)) unstored.set(options.jid, error)
+      if (isStoreError(error) && isPhone(options.jid)) storeError = error
       throw error
     })
   try {
@@ -50,6 +48,7 @@ async function startSessions(sending: SendingState, jids: string[], unstored: Ma
   } catch (error) {
     sending.config.logger.warn({ error }, 'no session with some of the devices')
   }
+  return storeError
 }
 
 /**

@@ -123,10 +123,13 @@ const asksForKeysOf = (person: Account, device: number) => (request: BinaryNode)
     ({ attrs }) => attrs.jid === person.lid?.replace('@', `:${device}@`),
   )
 
-test("when key requests for one of the host's devices fail, all other devices get the message", async () => {
+test("when key requests for one of the host's devices fail, or a patched copy names no device, all other devices get the message", async () => {
   const [owner, guest, member] = [newPerson(), newPerson(), newPerson()]
   const connect = await linkHost(service, owner)
-  const socket = await connect()
+  const socket = await connect({
+    patchMessageBeforeSending: (message, jids) =>
+      jids ? ['', ...jids].map(recipientJid => ({ recipientJid, message })) : message,
+  })
   service.refuse(asksForKeysOf(owner, 1), 406)
 
   for (const { jid } of [guest, service.addGroup({ subject: 'Two', members: [owner, member] })]) {

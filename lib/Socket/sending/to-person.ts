@@ -1,6 +1,5 @@
 import { StatusError } from '../../Types/status-error'
-import { isSessionRecordError } from '../../Utils/incoming/stanza-errors'
-import { isLidUser, jidDecode, jidNormalizedUser } from '../../WABinary/jid-utils'
+import { isLidUser, jidNormalizedUser } from '../../WABinary/jid-utils'
 import { getDevicesForSend } from './devices'
 import { readContactTokens } from './issue-tokens'
 import { deviceSentCopy, isOwnUser, type Outgoing, type StanzaParts } from './outgoing'
@@ -9,8 +8,8 @@ import type { SendingState } from './state'
 
 /**
  * Encrypts for every device of the recipient and for our own other devices. Ours don't decide the outcome, except in a
- * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if anything but missing keys
- * leaves the phone out.
+ * message to ourselves: it rejects if none of the recipient's devices gets a copy, or if the key store fails for the
+ * phone.
  */
 export async function encryptForPerson(sending: SendingState, outgoing: Outgoing): Promise<StanzaParts> {
   const { jid, message, me, options, encAttrs } = outgoing
@@ -30,9 +29,7 @@ export async function encryptForPerson(sending: SendingState, outgoing: Outgoing
   ])
   const forRecipient = isToSelf ? forOwn : forOthers
   // Left out, as by a full storage, the phone would never know of the message, nor ask for it
-  for (const [device, failure] of forRecipient.failures) {
-    if (!jidDecode(device)?.device && !isSessionRecordError(failure)) throw failure
-  }
+  if (forRecipient.storeError) throw forRecipient.storeError
   if (!forRecipient.nodes.length) throw new StatusError('All encryptions failed')
   const nodes = [...forOwn.nodes, ...forOthers.nodes]
 
