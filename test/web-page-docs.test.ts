@@ -5,17 +5,16 @@ import { PNG } from 'pngjs'
 import { expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../dev/eventually'
 import { type Payload, startRuntimeProcess } from '../dev/runtime-process'
-import { startService } from '../dev/service'
+import { type Account, type Reading, startService } from '../dev/service'
 
 const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
-const runScript = new Function('send', 'on', 'localStorage', 'guests', 'picture', 'show', 'ask', script)
 
-test("the guide's script invites each guest once, though it misses the first events, and the connection and the runtime break off", async () => {
+test("the guide's script invites each guest once, though the connection and the runtime break off, and another list is opened in between", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '972501234567' })
   const guests = Array.from({ length: 30 }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
-  const listeners: Record<string, (payload: Payload) => void> = {}
+  let listeners: Record<string, (payload: Payload) => void> = {}
   // The first ones come while the host is typing the code in another app
   const missed = new Set<unknown>(['connected', 'ready'])
   const startRuntime = () => {
@@ -34,27 +33,59 @@ test("the guide's script invites each guest once, though it misses the first eve
   })
 
   const stored: Record<string, string> = {}
-  service.cut('message', { lost: true })
-  runScript(
-    (name: string, payload: Payload) => runtime.command(name, payload),
-    (name: string, listener: () => void) => (listeners[name] = listener),
-    { getItem: (key: string) => stored[key] ?? null, setItem: (key: string, value: string) => (stored[key] = value) },
-    [{ phone: '972509999999', text: 'Come!' }, ...guests.map(({ phone }) => ({ phone, text: 'Come!' }))],
-    `data:image/png;base64,${PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')}`,
-    ({ pairingCode }: { pairingCode?: string }) => pairingCode && host.typeCode(pairingCode),
-    async ({ phone }: { phone: string }) => host.read.some(({ sentTo }) => sentTo === `${phone}@s.whatsapp.net`),
-  )
+  const textOf = ({ message: { extendedTextMessage, imageMessage } }: Reading) =>
+    extendedTextMessage?.text ?? imageMessage?.caption
+  let opened = 0
+  /** Opens the page with this list of guests, in place of the page that was open. */
+  function openPage(party: string, text: string, phones: string[], picture: string): void {
+    const own = ++opened
+    const whileOpen =
+      (start: typeof setTimeout | typeof setInterval) =>
+      (run: (...values: unknown[]) => void, ms?: number, ...values: unknown[]) =>
+        start(() => own === opened && run(...values), ms)
+    listeners = {}
+    const page = {
+      send: (name: string, payload: Payload) => runtime.command(name, payload),
+      on: (name: string, listener: () => void) => (listeners[name] = listener),
+      localStorage: {
+        getItem: (key: string) => stored[key] ?? null,
+        setItem: (key: string, value: string) => (stored[key] = value),
+      },
+      guests: phones.map(phone => ({ phone, text })),
+      picture,
+      show: ({ pairingCode }: { pairingCode?: string }) => pairingCode && host.typeCode(pairingCode),
+      ask: async (order: { phone: string; text: string }) =>
+        host.read.some(copy => copy.sentTo === `${order.phone}@s.whatsapp.net` && textOf(copy) === order.text),
+      setTimeout: whileOpen(setTimeout),
+      setInterval: whileOpen(setInterval),
+    }
+    new Function(...Object.keys(page), script.replace("PARTY = 'party'", `PARTY = '${party}'`))(...Object.values(page))
+  }
+  const statesOf = (party: string, count: number) =>
+    Array.from({ length: count }, (_, at) => JSON.parse(stored[`${at} of ${party}`] ?? '{}').state)
 
-  await service.untilReceived('message')
-  const confirmAgain = service.silence('message')
+  const phones = guests.map(({ phone }) => phone)
+  const picture = `data:image/png;base64,${PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')}`
+  const openParty = () => openPage('party', 'Come!', ['972509999999', ...phones], picture)
+  service.cut('message', { lost: true })
+  // After the lost message five are confirmed, once the other list is open
+  let sent = 0
+  const confirmAgain = service.silence(({ tag }) => tag === 'message' && ++sent > 6)
+  openParty()
+  await host.untilRead(1)
+  openPage('reminder', 'Do come!', phones.slice(0, 5), '')
   await host.untilRead(20)
   await runtime.kill()
   confirmAgain()
   runtime = startRuntime()
+  await eventually(() => expect(statesOf('reminder', 5)).toEqual(Array(5).fill('invited')))
+  expect(statesOf('party', 31).filter(state => state === 'invited')).toHaveLength(5)
 
-  const states = () => Array.from({ length: 31 }, (_, at) => JSON.parse(stored[`${at} of party`] ?? '{}').state)
-  await eventually(() => expect(states()).toEqual(['left out', ...guests.map(() => 'invited')]))
-  expect(guests.map(({ read }) => new Set(read.map(({ id }) => id)).size)).toEqual(guests.map(() => 1))
+  openParty()
+  await eventually(() => expect(statesOf('party', 31)).toEqual(['left out', ...guests.map(() => 'invited')]))
+  const textsOf = ({ read }: Account) =>
+    [...new Map(read.map(reading => [reading.id, textOf(reading)])).values()].sort()
+  expect(guests.map(textsOf)).toEqual(guests.map((_, at) => (at < 5 ? ['Come!', 'Do come!'] : ['Come!'])))
   expect(guests[0]?.read[0]?.message.imageMessage?.mimetype).toBe('image/png')
   expect(service.complaints).toEqual([])
 })
