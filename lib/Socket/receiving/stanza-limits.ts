@@ -33,10 +33,10 @@ const NODE_OVERHEAD = 256
 export type QueueQuota = ReturnType<typeof makeQueueQuota>
 
 /**
- * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused or above
- * `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding sender
- * exhausts only their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts,
- * notifications and calls.
+ * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused (after a retry
+ * receipt, or while messages wait for the storage) or above `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains
+ * by itself, unless it arrives faster. A flooding sender exhausts only their own quota. Messages are slow and have a
+ * separate quota, so they can't crowd out receipts, notifications and calls.
  */
 export function makeQueueQuota(isPaused: () => boolean) {
   const [messages, others] = [makeQuota(QUOTA_BYTES), makeQuota(QUOTA_BYTES)]
@@ -59,7 +59,7 @@ export function makeQueueQuota(isPaused: () => boolean) {
       if (!release) refusedSenders.add(sender)
       return release
     },
-    /** Goes on counting a message that waits for the storage. Never refuses, as the message has been taken. */
+    /** Counts a message that now waits for the storage, and is no longer in the queue. It is never refused. */
     retain: (node: BinaryNode): (() => void) =>
       messages.take(jidNormalizedUser(authorOf(node.attrs)), STANZA_OVERHEAD + sizeOf(node), Number.POSITIVE_INFINITY)!,
   }

@@ -18,6 +18,7 @@ export function deliverOnceStorable(
   deliver: () => Promise<void>,
 ): Promise<void> {
   const { inner, config, queueQuota, unstoredMessages } = receiving
+  /** Returns `false` if the key store fails, so that the message has to wait. */
   const attempt = async () => {
     try {
       await deliver()
@@ -38,11 +39,16 @@ export function deliverOnceStorable(
 
 async function retry({ inner, config, unstoredMessages: waiting }: ReceivingState): Promise<void> {
   const { delayBetweenTriesMs = 3000 } = config.transactionOpts
-  while (waiting.length && (await pause(delayBetweenTriesMs, inner.ended))) {
-    while (waiting[0] && (await inner.messageMutex.mutex(waiting[0].attempt))) waiting.shift()?.release()
-    // One failure ends the round, as the others would fail too. The next one begins with another sender, since it may be
-    // only this one's keys that can't be stored
-    const isFromFailed = isFrom(waiting[0]?.addresses ?? [])
-    waiting.sort((a, b) => Number(isFromFailed(a)) - Number(isFromFailed(b)))
+  while (await pause(delayBetweenTriesMs, inner.ended)) {
+    while (waiting[0] && (await inner.messageMutex.mutex(waiting[0].attempt))) {
+      waiting[0].release()
+      waiting.shift()
+    }
+    const [failed] = waiting
+    if (!failed) return
+    // One failure ends the round, as the others would fail too. But if it is only this sender's keys that can't be
+    // stored, the others must not wait for them: so this sender's messages go to the end
+    const isFromSender = isFrom(failed.addresses)
+    waiting.sort((a, b) => Number(isFromSender(a)) - Number(isFromSender(b)))
   }
 }

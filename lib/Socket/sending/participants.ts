@@ -60,11 +60,12 @@ export async function encryptForEach(
   // Optimistic: a session nearly always exists, and checking first would cost more than the occasional failure
   const firstTries = await inBatches(jids, jid => encrypt(jid).catch(() => undefined))
   const failed = jids.filter((_, at) => !firstTries[at])
-  let storeError = failed.length ? await prepareSessions(sending, failed) : undefined
+  const sessionError = failed.length ? await prepareSessions(sending, failed) : undefined
+  let storeError: unknown
   const retries = await inBatches(failed, jid =>
     encrypt(jid).catch(err => {
       config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
-      if (isStoreError(err) && isPhone(jid)) storeError = err
+      if (isPhone(jid)) storeError = isStoreError(err) ? err : sessionError
     }),
   )
 
