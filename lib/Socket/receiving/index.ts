@@ -20,6 +20,7 @@ import { routeStanzas } from './routing'
 import { makeQueueQuota } from './stanza-limits'
 import type { ReceivingState } from './state'
 import { resumeHistory } from './unfinished-history'
+import { hasUnstored } from './unstored-messages'
 
 export type MessagesRecvSocket = ReturnType<typeof makeMessagesRecvSocket>
 
@@ -41,7 +42,8 @@ export function makeMessagesRecvSocket(config: SocketConfig) {
     renewalMutex: makeMutex(),
     isPausedForRetry: false,
     unstoredMessages: [],
-    queueQuota: makeQueueQuota(() => receiving.isPausedForRetry || !!receiving.unstoredMessages.length),
+    unstoredSenders: new Set(),
+    queueQuota: makeQueueQuota(sender => receiving.isPausedForRetry || hasUnstored(receiving, sender)),
     offeredPreKeys: newOfferedPreKeys(),
     phoneRequests: newPhoneRequestQuota(),
     inFlight463Recoveries: new Set(),

@@ -33,35 +33,36 @@ const NODE_OVERHEAD = 256
 export type QueueQuota = ReturnType<typeof makeQueueQuota>
 
 /**
- * Bounds the memory of queued stanzas. All are counted, but refused only while the queue is paused (after a retry
- * receipt, or while messages wait for the storage) or above `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains
- * by itself, unless it arrives faster. A flooding sender exhausts only their own quota. Messages are slow and have a
- * separate quota, so they can't crowd out receipts, notifications and calls.
+ * Bounds the memory of queued stanzas. All are counted, but refused only while the sender's are held up, after a
+ * retry receipt or by the storage, or above `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself,
+ * unless it arrives faster. A flooding sender exhausts only their own quota. Messages are slow and have a separate quota,
+ * so they can't crowd out receipts, notifications and calls.
  */
-export function makeQueueQuota(isPaused: () => boolean) {
+export function makeQueueQuota(areHeldUp: (sender: string[]) => boolean) {
   const [messages, others] = [makeQuota(QUOTA_BYTES), makeQuota(QUOTA_BYTES)]
   /**
    * Senders of whom a message was refused. Their later ones are refused too, and wait for the next connection:
    * overtaking it could discard its key, and it would be nacked as a duplicate when it is redelivered.
    */
   const refusedSenders = new Set<string>()
+  const shareOf = (node: BinaryNode) =>
+    [jidNormalizedUser(authorOf(node.attrs)), STANZA_OVERHEAD + sizeOf(node)] as const
 
   return {
     /** Returns the release function to call once the stanza is handled, or `undefined` if it is refused. */
     take(node: BinaryNode): (() => void) | undefined {
-      const sender = jidNormalizedUser(authorOf(node.attrs))
-      const size = STANZA_OVERHEAD + sizeOf(node)
-      const isLimited = isPaused() || messages.total + others.total > ENFORCE_ABOVE_BYTES
+      const share = shareOf(node)
+      const addresses = addressesOfSender(node)
+      const isLimited = areHeldUp(addresses) || messages.total + others.total > ENFORCE_ABOVE_BYTES
       const guaranteed = isLimited ? GUARANTEED_BYTES : Number.POSITIVE_INFINITY
-      if (node.tag !== 'message') return others.take(sender, size, guaranteed)
-      const wouldOvertake = refusedSenders.size && addressesOfSender(node).some(address => refusedSenders.has(address))
-      const release = wouldOvertake ? undefined : messages.take(sender, size, guaranteed)
-      if (!release) refusedSenders.add(sender)
+      if (node.tag !== 'message') return others.take(...share, guaranteed)
+      const wouldOvertake = addresses.some(address => refusedSenders.has(address))
+      const release = wouldOvertake ? undefined : messages.take(...share, guaranteed)
+      if (!release) for (const address of addresses) refusedSenders.add(address)
       return release
     },
     /** Counts a message that now waits for the storage, and is no longer in the queue. It is never refused. */
-    retain: (node: BinaryNode): (() => void) =>
-      messages.take(jidNormalizedUser(authorOf(node.attrs)), STANZA_OVERHEAD + sizeOf(node), Number.POSITIVE_INFINITY)!,
+    retain: (node: BinaryNode): (() => void) => messages.take(...shareOf(node), Number.POSITIVE_INFINITY)!,
   }
 }
 

@@ -31,8 +31,8 @@ export interface OfferedPreKeys {
 
 /** A received message that waits until it can be stored. */
 export interface UnstoredMessage {
-  /** The sender's PN and LID. */
-  addresses: string[]
+  /** Their PN and LID. */
+  sender: string[]
   /** Resolves to `false` if the key store still fails. */
   attempt(): Promise<boolean>
   /** Frees its share of the queue quota. */
@@ -56,6 +56,8 @@ export interface ReceivingState {
   /** True during the pause after a retry receipt, which holds up all messages and the offline queue. */
   isPausedForRetry: boolean
   readonly unstoredMessages: UnstoredMessage[]
+  /** The addresses of their senders. */
+  unstoredSenders: Set<string>
   /** Limits the memory of queued stanzas and of unstored messages. */
   readonly queueQuota: QueueQuota
   readonly offeredPreKeys: OfferedPreKeys

@@ -27,7 +27,7 @@ export async function prepareSessions(sending: SendingState, jids: string[]): Pr
   const others = jids.filter(jid => !own.includes(jid))
   const [ofOthers, ofOwn] = await Promise.all([
     startSessions(sending, others),
-    startSessions(sending, own).catch(error => sending.config.logger.warn({ error }, 'no keys for own devices')),
+    startSessions(sending, own).catch(error => void sending.config.logger.warn({ error }, 'no keys for own devices')),
   ])
   return ofOthers ?? ofOwn
 }

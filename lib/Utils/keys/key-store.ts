@@ -54,8 +54,10 @@ async function markErrors<T>(access: Promise<T>): Promise<T> {
   try {
     return await access
   } catch (error) {
-    if (typeof error === 'object' && error) storeErrors.add(error)
-    throw error
+    // A program's own store may reject with any value
+    const marked = typeof error === 'object' && error ? error : new Error(`${error}`)
+    storeErrors.add(marked)
+    throw marked
   }
 }
 
