@@ -11,7 +11,7 @@ import { answerMessage } from './message-answers'
 import { withRepeatedPreKey } from './offered-pre-keys'
 import { outlineOf } from './stanza-outline'
 import type { ReceivingState } from './state'
-import { deliverOnceStorable } from './unstored-messages'
+import { deliverWhenStorable } from './unstored-messages'
 
 /**
  * Decrypts a message stanza, answers it once and upserts it. A decrypted message is upserted even if its receipt can't
@@ -35,7 +35,7 @@ export async function handleMessage(receiving: ReceivingState, node: BinaryNode)
     return acknowledge(receiving, node, NACK_REASONS.UnhandledError)
   }
   // Nothing is awaited before the mutex: messages are decrypted in the order of their arrival
-  await deliverOnceStorable(receiving, node, () => deliver(receiving, node, received))
+  await deliverWhenStorable(receiving, node, () => deliver(receiving, node, received))
 }
 
 /** Rejects if the key store fails before the message's key is used up. */

@@ -33,10 +33,10 @@ const NODE_OVERHEAD = 256
 export type QueueQuota = ReturnType<typeof makeQueueQuota>
 
 /**
- * Bounds the memory of queued stanzas. All are counted, but refused only while the sender's are held up, after a
- * retry receipt or by the storage, or above `ENFORCE_ABOVE_BYTES`: a backlog that can be decrypted drains by itself,
- * unless it arrives faster. A flooding sender exhausts only their own quota. Messages are slow and have a separate quota,
- * so they can't crowd out receipts, notifications and calls.
+ * Bounds the memory of queued stanzas. All are counted, but refused only above `ENFORCE_ABOVE_BYTES`, or while messages
+ * of this sender are held up: a backlog that can be decrypted drains by itself, unless it arrives faster. A flooding
+ * sender exhausts only their own quota. Messages are slow and have a separate quota, so they can't crowd out receipts,
+ * notifications and calls.
  */
 export function makeQueueQuota(areHeldUp: (sender: string[]) => boolean) {
   const [messages, others] = [makeQuota(QUOTA_BYTES), makeQuota(QUOTA_BYTES)]

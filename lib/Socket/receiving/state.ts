@@ -31,7 +31,7 @@ export interface OfferedPreKeys {
 
 /** A received message that waits until it can be stored. */
 export interface UnstoredMessage {
-  /** Their PN and LID. */
+  /** The sender's PN and LID, as far as the stanza names them. */
   sender: string[]
   /** Resolves to `false` if the key store still fails. */
   attempt(): Promise<boolean>

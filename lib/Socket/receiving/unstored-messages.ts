@@ -13,7 +13,7 @@ export const hasUnstored = ({ unstoredSenders }: ReceivingState, sender: string[
  * sender's next ones wait behind it, as they could replace or discard the keys that it needs; others' don't. A message
  * that waits is not answered: if the socket ends first, the service delivers it again at the next login.
  */
-export function deliverOnceStorable(receiving: ReceivingState, node: BinaryNode, deliver: () => Promise<void>) {
+export function deliverWhenStorable(receiving: ReceivingState, node: BinaryNode, deliver: () => Promise<void>) {
   const { inner, config, queueQuota, unstoredMessages } = receiving
   /** Returns `false` if the key store fails, so that the message has to wait. */
   const attempt = async () => {
@@ -39,13 +39,13 @@ async function retry(receiving: ReceivingState): Promise<void> {
   const { inner, config, unstoredMessages: waiting } = receiving
   const { delayBetweenTriesMs = 3000 } = config.transactionOpts
   while (waiting.length && (await pause(delayBetweenTriesMs, inner.ended))) {
+    // One failure ends the round, as the others would fail too
     while (waiting[0] && (await inner.messageMutex.mutex(waiting[0].attempt))) {
       waiting[0].release()
       waiting.shift()
     }
     receiving.unstoredSenders = new Set(waiting.flatMap(({ sender }) => sender))
-    // One failure ends the round, as the others would fail too. But if it is only this sender's keys that can't be
-    // stored, the others must not wait for them: so this sender's messages go to the end
+    // The next one begins with another sender, since it may be only this one's keys that can't be stored
     const failed = waiting[0]?.sender ?? []
     const hasFailed = ({ sender }: UnstoredMessage) => Number(sender.some(address => failed.includes(address)))
     waiting.sort((a, b) => hasFailed(a) - hasFailed(b))

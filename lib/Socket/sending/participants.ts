@@ -65,7 +65,7 @@ export async function encryptForEach(
   const retries = await inBatches(failed, jid =>
     encrypt(jid).catch(err => {
       config.logger.error({ jid, err }, 'Failed to encrypt for recipient')
-      if (isPhone(jid)) storeError = isStoreError(err) ? err : sessionError
+      if (isPhone(jid)) storeError ??= isStoreError(err) ? err : sessionError
     }),
   )
 
