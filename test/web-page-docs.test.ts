@@ -9,7 +9,7 @@ import { type Account, type Reading, startService } from '../dev/service'
 
 const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md', 'utf8')) ?? []
 
-test("the guide's script invites each guest once, though the connection and the runtime break off, and another list is opened in between", async () => {
+test("the guide's script invites each guest once, though it misses the first events, the connection and the runtime break off, and another list is opened in between", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '972501234567' })
   const guests = Array.from({ length: 30 }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
