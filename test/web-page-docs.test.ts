@@ -12,7 +12,7 @@ const [, script = ''] = /```js\n(.*?)```/s.exec(readFileSync('docs/web-page.md',
 test("the guide's script invites each guest once, though it misses the first events, the connection and the runtime break off, and another list is opened in between", async () => {
   const service = await startService()
   const host = service.addAccount({ phone: '972501234567' })
-  const guests = Array.from({ length: 30 }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
+  const guests = Array.from({ length: 45 }, (_, at) => service.addAccount({ phone: `${972500000000 + at}` }))
   const place = mkdtempSync(join(tmpdir(), 'phone-'))
   let listeners: Record<string, (payload: Payload) => void> = {}
   // The first ones come while the host is typing the code in another app
@@ -66,26 +66,29 @@ test("the guide's script invites each guest once, though it misses the first eve
 
   const phones = guests.map(({ phone }) => phone)
   const picture = `data:image/png;base64,${PNG.sync.write(new PNG({ width: 64, height: 48 })).toString('base64')}`
-  const openParty = () => openPage('party', 'Come!', ['972509999999', ...phones], picture)
+  const openParty = () => openPage('party', 'Come!', [...phones, '972509999999'], picture)
+  // Ten guests' messages arrive, but are never confirmed: in both lists the host has to be asked about them
+  const unconfirmed = guests.slice(0, 10).map(({ pn }) => pn)
+  service.silence(({ tag, attrs }) => tag === 'message' && unconfirmed.includes(attrs.to ?? ''))
   service.cut('message', { lost: true })
-  // After the lost message five are confirmed, once the other list is open
-  let sent = 0
-  const confirmAgain = service.silence(({ tag }) => tag === 'message' && ++sent > 6)
   openParty()
   await host.untilRead(1)
   openPage('reminder', 'Do come!', phones.slice(0, 5), '')
-  await host.untilRead(20)
+  // The party's page has given 40 orders
+  await host.untilRead(40 + 5)
+  await eventually(() => expect(statesOf('party', 40).slice(10)).toEqual(Array(30).fill('invited')))
   await runtime.kill()
-  confirmAgain()
   runtime = startRuntime()
   await eventually(() => expect(statesOf('reminder', 5)).toEqual(Array(5).fill('invited')))
-  expect(statesOf('party', 31).filter(state => state === 'invited')).toHaveLength(5)
 
   openParty()
-  await eventually(() => expect(statesOf('party', 31)).toEqual(['left out', ...guests.map(() => 'invited')]))
-  const textsOf = ({ read }: Account) =>
-    [...new Map(read.map(reading => [reading.id, textOf(reading)])).values()].sort()
-  expect(guests.map(textsOf)).toEqual(guests.map((_, at) => (at < 5 ? ['Come!', 'Do come!'] : ['Come!'])))
-  expect(guests[0]?.read[0]?.message.imageMessage?.mimetype).toBe('image/png')
+  await eventually(() => expect(statesOf('party', 46)).toEqual([...guests.map(() => 'invited'), 'left out']))
+  const messagesTo = ({ read }: Account) =>
+    Object.fromEntries(read.map(reading => [reading.id, [textOf(reading), reading.message.imageMessage?.mimetype]]))
+  const invitation = ['Come!', 'image/png']
+  const reminder = ['Do come!', undefined]
+  expect(guests.map(guest => Object.values(messagesTo(guest)))).toEqual(
+    guests.map((_, at) => (at < 5 ? [invitation, reminder] : [invitation])),
+  )
   expect(service.complaints).toEqual([])
 })
